@@ -201,7 +201,7 @@ async function workOver(page: Page, session: CDPSession, milliseconds: number): 
 /** The prompt bar is closed to its own conversation meanwhile; here it has to take the keys all the same. */
 async function typeMeanwhile(page: Page): Promise<Frames> {
   const field = page.locator('#prompt-input')
-  await field.evaluate((element) => element.removeAttribute('disabled'))
+  await field.evaluate((element) => element.removeAttribute('readonly'))
   await field.focus()
   const counting = countFrames(page, 2000)
   await page.keyboard.type('what I want to ask next', { delay: 60 })

@@ -2,8 +2,9 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
+import { readAccessTree } from './accessTree.ts'
 import { startApp, type App } from './app.ts'
-import { askAndWait } from './prompt.ts'
+import { ask, askAndWait } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -16,6 +17,35 @@ afterAll(() => app?.stop())
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const focused = () => page.evaluate(() => document.activeElement?.id)
+
+test('an earlier conversation is there from its first word on, also for who doesn’t see or scroll', async () => {
+  const text = 'A long line of an answer.\n\n'.repeat(40)
+  const messages = Array.from({ length: 12 }, (_, index) => [
+    { id: `q${index}`, role: 'user', parts: [{ type: 'text', text: `Question ${index}` }] },
+    { id: `a${index}`, role: 'assistant', parts: [{ type: 'text', text }] },
+  ]).flat()
+  await app.hostApi.conversations.save({ id: '100', meta: null, ragHashes: [], messages })
+  await page.reload()
+  await button('History').click()
+  await page.getByRole('complementary', { name: 'History' }).getByText('Question 0').click()
+  const found = async () => (await readAccessTree(page)).filter(({ role }) => role === 'article').length
+  await expect.poll(found).toBe(12)
+})
+
+test('while an answer is written the keyboard stays in the prompt, turns pages and stops it', async () => {
+  const answer = page.getByRole('article').last()
+  await ask(page, `!say ${'Word. '.repeat(3000)}End.`, '!hang')
+  await answer.getByText('End.').waitFor()
+  const prompt = (await readAccessTree(page)).find(({ isFocused }) => isFocused)
+  expect(prompt).toMatchObject({ role: 'textbox', name: 'Prompt' })
+  const place = async () => (await answer.boundingBox())!.y
+  const before = await place()
+  await page.keyboard.press('PageUp')
+  await expect.poll(place).toBeGreaterThan(before + 300)
+  await page.keyboard.press('Escape')
+  await page.getByText('The answer was stopped.').waitFor({ state: 'attached' })
+  expect(await focused()).toBe('prompt-input')
+})
 
 test('nothing in a chat is cut off at its side', async () => {
   const long = 'wide'.repeat(99)

@@ -227,6 +227,23 @@ test('a question is asked once and names the channel that may answer, too', asyn
   expect([await first, await second, card.text()]).toEqual([false, true, ''])
 })
 
+test.each([
+  ['aria-disabled="true"', 'alertdialog'],
+  ['', null],
+])('a question gets the keyboard from a prompt with %j, and gives it back', async (state, role) => {
+  freshWindow()
+  document.body.innerHTML = `<textarea id="prompt-input" ${state}></textarea>`
+  const field = document.querySelector('textarea')!
+  field.focus()
+  const card = mount(ChatConfirmation, { props: { conversationKey: 'c' }, attachTo: document.body })
+  void useConfirmations().request({ conversationKey: 'c', title: 'One?', summaryMarkdown: '', origin: 'desktop' })
+  await flushPromises()
+  expect(document.activeElement?.getAttribute('role') ?? null).toBe(role)
+  await card.get('button').trigger('click')
+  expect(document.activeElement).toBe(field)
+  card.unmount()
+})
+
 test('the activity line shows the newest step, and none of the media runs', async () => {
   freshWindow()
   const activities = useActivities()

@@ -80,8 +80,8 @@ function withoutModels(requestDownload: StandIns['downloads']['requestDownload']
 test('a prompt leaves the field when its answer begins, and Send comes back when it ends', async () => {
   const { send, engine, key, text, field, controls, bar, conversations } = await open()
   await send(' Why? ')
-  const seen = [text(), field.attributes('disabled'), controls(), bar.emitted('autoHideFooter')]
-  expect(seen).toEqual(['', '', ['Stop generating'], [[]]])
+  const seen = [text(), field.attributes('aria-disabled'), controls(), bar.emitted('autoHideFooter')]
+  expect(seen).toEqual(['', 'true', ['Stop generating'], [[]]])
 
   // Another conversation is free meanwhile.
   const other = conversations.createConversation()
@@ -172,10 +172,10 @@ test('a conversation that waits for a model download takes no prompt; others do'
   await flushPromises()
   conversations.activeKey = key
   await send('Why?')
-  expect([field.attributes('disabled'), controls(), engine.requests]).toEqual(['', [], []])
+  expect([field.attributes('aria-disabled'), controls(), engine.requests]).toEqual(['true', [], []])
   conversations.activeKey = conversations.createConversation()
   await flushPromises()
-  expect([field.attributes('disabled'), controls()]).toEqual([undefined, ['Send']])
+  expect([field.attributes('aria-disabled'), controls()]).toEqual([undefined, ['Send']])
 })
 
 test('a prompt waits in the field for what was attached a moment ago, and stays there when that fails', async () => {
@@ -254,6 +254,21 @@ test('a prompt waits for a document that is being added to the library', async (
   reading.resolve()
   await flushPromises()
   expect(engine.requests.map(({ rag }) => rag?.documentHashes)).toEqual([['lease']])
+})
+
+test('Esc stops an answer, and leaves the keyboard in the prompt; a picture ends only by its button', async () => {
+  const { send, field, prompt } = await open({ presets: [chatPreset('Assistant'), comfyPreset('Draft Image')] })
+  prompt.registerSubmitCallback('imageGen', () => new Promise(() => {}))
+  const stop = vi.spyOn(prompt, 'cancelProcessing')
+  field.element.focus()
+  const stops: number[] = []
+  for (const mode of ['chat', 'imageGen'] as const) {
+    prompt.setModeOnly(mode)
+    await send('A boat')
+    await field.trigger('keydown', { key: 'Escape' })
+    stops.push(stop.mock.calls.length)
+  }
+  expect([stops, document.activeElement]).toEqual([[1, 1], field.element])
 })
 
 test('a double click on Send sends once and stops nothing', async () => {
@@ -335,10 +350,10 @@ test('an agent’s bar tells what holds its session, and lets go of it', async (
   await flushPromises()
   expect(bar.get('[role=alert]').text()).toContain('Model “x” is no longer available.')
   await bar.get('[aria-label="Stop “Tidy”"]').trigger('click')
-  expect([stopped, field.attributes('disabled')]).toEqual([['task of s1'], ''])
+  expect([stopped, field.attributes('aria-disabled')]).toEqual([['task of s1'], 'true'])
 })
 
-test('whoever sends by the button writes on in the field when the answer is there, unless a text is marked', async () => {
+test('whoever sends by the button is in the field from then on, unless they turn to a text and mark it', async () => {
   const { engine, bar, field, key } = await open()
   async function ask(turn: string, meanwhile = () => {}): Promise<void> {
     await field.setValue('Why?')
@@ -346,7 +361,7 @@ test('whoever sends by the button writes on in the field when the answer is ther
     button.element.focus()
     await button.trigger('click')
     await flushPromises()
-    expect(document.activeElement).not.toBe(field.element)
+    expect(document.activeElement).toBe(field.element)
     meanwhile()
     engine.say(key, ...answerChunks(turn, 'So.'))
     engine.end(key)
@@ -354,7 +369,10 @@ test('whoever sends by the button writes on in the field when the answer is ther
   }
   await ask('turn1')
   expect(document.activeElement).toBe(field.element)
-  await ask('turn2', () => getSelection()!.selectAllChildren(document.body))
+  await ask('turn2', () => {
+    field.element.blur()
+    getSelection()!.selectAllChildren(document.body)
+  })
   expect(document.activeElement).toBe(document.body)
 })
 

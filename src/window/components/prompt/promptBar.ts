@@ -99,6 +99,11 @@ export function usePromptBar(onSend: () => void) {
     prompt.cancelProcessing()
   }
 
+  /** By a key that is soon pressed: not what may have run for an hour, as a video. */
+  function stopAnswer(): void {
+    if (isChatLike.value && !isReady.value && !downloadGroup.value) stop()
+  }
+
   /** A slash command is for the agent itself. */
   const canRunSteps = computed(() => problems.value.length === 0 && !text.value.trim().startsWith('/'))
 
@@ -167,6 +172,7 @@ export function usePromptBar(onSend: () => void) {
     canRunSteps,
     send,
     stop,
+    stopAnswer,
     runSteps,
     /** The preset writes down speech, and has no use for typed text. */
     isRecorded: computed(() => {

@@ -234,6 +234,20 @@ test('an answer that broke off says why, once, and isn’t announced as complete
   view.unmount()
 })
 
+test('a question that gets nowhere isn’t announced as an answer, though one stands above it', async () => {
+  const { engine, view, key, prompt } = await openView()
+  prompt.submitPrompt('Why?')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn1', 'So.'))
+  engine.end(key)
+  await flushPromises()
+  standIn({ models: { checkForChat: () => Promise.reject(new Error('No network')) } })
+  prompt.submitPrompt('And how?')
+  await flushPromises()
+  expect([prompt.promptSubmitted, view.get('.inner > [role=status]').text()]).toEqual([false, ''])
+  view.unmount()
+})
+
 test('an answer that the user stops is announced as stopped', async () => {
   const { engine, view, key, prompt } = await openView()
   prompt.submitPrompt('Why?')

@@ -1,6 +1,7 @@
 /**
- * Draws the rows of a long transcript when someone comes near them. A row that isn't drawn yet takes about its later room, so
- * the scroll bar is right from the start; once drawn it stays, with whatever was opened or selected in it.
+ * Draws the rows of a long transcript when someone comes near them, and the others while the browser has nothing else to do:
+ * screen readers and the search find only what is drawn. A row that isn't drawn yet takes about its later room, so the scroll
+ * bar is right from the start; once drawn it stays, with whatever was opened or selected in it.
  */
 import { onScopeDispose, shallowReactive, watch, type Ref } from 'vue'
 
@@ -19,6 +20,7 @@ export function useDrawnRows(
 ) {
   const drawn = shallowReactive(new Set(ids.value.slice(-atOnce)))
   let frame = 0
+  let idle = 0
 
   function look(): void {
     frame = 0
@@ -29,6 +31,24 @@ export function useDrawnRows(
 
   function lookSoon(): void {
     frame ||= requestAnimationFrame(look)
+  }
+
+  /** From the end upwards, as they are read. */
+  function drawWhenIdle(): void {
+    idle ||= requestIdleCallback(() => {
+      idle = 0
+      const next = ids.value.findLast((id) => !drawn.has(id))
+      if (next === undefined) return
+      drawn.add(next)
+      drawWhenIdle()
+    })
+  }
+
+  /** Whoever goes on by keyboard may be faster. */
+  function drawAround({ target }: FocusEvent): void {
+    const sheets = [...(list.value?.children ?? [])]
+    const place = sheets.flatMap((sheet) => [...sheet.children]).findIndex((row) => row.contains(target as Node))
+    if (place >= 0) for (const id of ids.value.slice(Math.max(0, place - 1), place + 2)) drawn.add(id)
   }
 
   /**
@@ -61,6 +81,7 @@ export function useDrawnRows(
   watch(ids, (now, before) => {
     if (now.length <= before.length + AT_ONCE) for (const id of now.slice(before.length - 1)) drawn.add(id)
     lookSoon()
+    drawWhenIdle()
   })
 
   watch(
@@ -71,14 +92,22 @@ export function useDrawnRows(
       frame = requestAnimationFrame(() => {
         frame = 0
         lookSoon()
+        drawWhenIdle()
       })
       element.addEventListener('scroll', lookSoon, { passive: true })
-      onCleanup(() => element.removeEventListener('scroll', lookSoon))
+      element.addEventListener('focusin', drawAround)
+      onCleanup(() => {
+        element.removeEventListener('scroll', lookSoon)
+        element.removeEventListener('focusin', drawAround)
+      })
     },
     { immediate: true, flush: 'post' },
   )
 
-  onScopeDispose(() => cancelAnimationFrame(frame))
+  onScopeDispose(() => {
+    cancelAnimationFrame(frame)
+    if (idle) cancelIdleCallback(idle)
+  })
 
   return { isDrawn: (id: string) => drawn.has(id) }
 }
