@@ -56,7 +56,7 @@ test('favourites come first, and a picked model is the one that chats use', asyn
   expect([chat.activeModel, listed()]).toEqual(['own/tern', []])
 })
 
-test('what is searched for and what a model must do narrow the list, and the choice stays within it', async () => {
+test('what is searched for and what a model must do narrow the list, and Enter chooses its first', async () => {
   const { chat } = await open()
   await openMenu()
   await search('own')
@@ -69,7 +69,13 @@ test('what is searched for and what a model must do narrow the list, and the cho
   expect([listed(), chat.activeModel]).toEqual([['tern', 'heron', 'plover'], 'own/plover'])
   document.querySelector<HTMLElement>('[aria-label="Tool calling"][aria-pressed]')?.click()
   await flushPromises()
-  expect([listed(), chat.activeModel]).toEqual([['tern', 'heron'], 'own/tern'])
+  expect([listed(), chat.activeModel]).toEqual([['tern', 'heron'], 'own/plover'])
+  await search('her')
+  await new Promise(requestAnimationFrame)
+  const field = document.querySelector('[role=dialog] input')!
+  expect(document.getElementById(field.getAttribute('aria-activedescendant')!)?.textContent.trim()).toBe('heron')
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  expect(chat.activeModel).toBe('own/heron')
 })
 
 test('what was searched for last time takes no model from a choice made elsewhere', async () => {
