@@ -11,7 +11,7 @@ export async function bench(): Promise<BenchRow[]> {
   return withDevWindow(async (browser, address) => {
     const page = await browser.newPage({ viewport: { width: 1440, height: 951 } })
     await page.goto(`${address}?models=${MODELS}`)
-    await page.getByRole('button', { name: 'Model management' }).click()
+    await page.getByRole('button', { name: 'Models', exact: true }).click()
     await page.getByText('Wader-').first().waitFor()
     // Until the disk has been read.
     await page.waitForTimeout(1000)

@@ -65,7 +65,7 @@ async function choose(before: string, label: string) {
 
 /** The list is long, and draws only what is in sight. */
 async function openLibrary(model: string) {
-  await button('Model management').click()
+  await button('Models').click()
   await page.getByRole('searchbox', { name: 'Search models' }).fill(model)
 }
 

@@ -222,7 +222,7 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await answer().getByRole('link').click()
   await refusal.waitFor()
   await refusal.waitFor({ state: 'detached' })
-  await button('Model management').click()
+  await button('Models').click()
   await refusal.waitFor()
 
   const passcode = await askToLeaveStation(page)

@@ -65,16 +65,16 @@ test('panels take each other’s place, and none opens unseen behind the library
   const press = (name: string) => app.get(`header [aria-label="${name}"]`).trigger('click')
   const pressed = () => app.findAll('header [aria-pressed="true"]').map((button) => button.attributes('aria-label'))
   const seen = []
-  for (const name of ['App Settings', 'History', 'Model management', 'History', 'Model management', 'App Settings']) {
+  for (const name of ['App Settings', 'History', 'Models', 'History', 'Models', 'App Settings']) {
     await press(name)
     seen.push(pressed())
   }
   expect(seen).toEqual([
     ['App Settings'],
     ['History'],
-    ['Model management'],
+    ['Models'],
     ['History'],
-    ['Model management'],
+    ['Models'],
     ['App Settings'],
   ])
 

@@ -20,14 +20,14 @@ const press = (label: string) =>
     .find((button) => button.textContent?.trim().startsWith(label))
     ?.click()
 
-test('nobody answers for ten seconds: the station starts afresh, once', async () => {
+test('nobody answers for twenty seconds: the station starts afresh, once', async () => {
   const resetDemo = vi.spyOn(useDemoMode(), 'resetDemo').mockResolvedValue()
   const dialog = mount(DemoModeAutoresetDialog, { attachTo: document.body })
   await flushPromises()
   const seen = [buttons()[0]?.textContent]
-  await vi.advanceTimersByTimeAsync(9000)
+  await vi.advanceTimersByTimeAsync(19_000)
   seen.push(buttons()[0]?.textContent)
-  expect([seen, resetDemo.mock.calls.length]).toEqual([['Reset (10)', 'Reset (1)'], 0])
+  expect([seen, resetDemo.mock.calls.length]).toEqual([['Reset (20)', 'Reset (1)'], 0])
   await vi.advanceTimersByTimeAsync(5000)
   expect(resetDemo).toHaveBeenCalledOnce()
   dialog.unmount()
@@ -38,7 +38,7 @@ test('a visitor who stays is left alone', async () => {
   const resetDemo = vi.spyOn(demoMode, 'resetDemo').mockResolvedValue()
   demoMode.showResetDialog = true
   const dialog = mount(DemoModeAutoresetDialog, { attachTo: document.body })
-  await vi.advanceTimersByTimeAsync(9000)
+  await vi.advanceTimersByTimeAsync(19_000)
   press('Stay')
   expect(demoMode.showResetDialog).toBe(false)
   dialog.unmount()

@@ -52,7 +52,10 @@ export function busyLabelOf(
   if (tool === undefined) return t('AGENT_BUSY')
   // The model is deciding what comes next.
   if (!isUnfinishedCall(last)) return t('AGENT_BUSY_THINKING')
-  return mediaStep(String(last.toolCallId)) ?? toolActionLabel(tool, isRecord(last.input) ? last.input : undefined)
+  const input = Object.entries(isRecord(last.input) ? last.input : {})
+  // A screen reader would say each letter of the field that is being written.
+  if (last.state === 'input-streaming') input.pop()
+  return mediaStep(String(last.toolCallId)) ?? toolActionLabel(tool, Object.fromEntries(input))
 }
 
 function shorten(text: string): string {

@@ -18,6 +18,11 @@ import { t } from '../../lib/texts.ts'
 import type { BackendVersion, VersionState } from '../backends/launchSettings.ts'
 import { busyText } from './installSteps.ts'
 
+/** "Zembrix" is what people call the whole application. */
+export function componentName(service: BackendServiceName): string {
+  return service === 'ai-backend' ? t('SETUP_ROW_CORE_SERVICES') : mapServiceNameToDisplayName(service)
+}
+
 export interface SetupWorld {
   services: readonly ApiServiceInformation[]
   storedMode: ProductMode | null
@@ -94,7 +99,7 @@ function backendRow(world: SetupWorld, serviceName: BackendServiceName): Backend
   const shownStatus = isOtherBuild && BUSY.includes(status) ? 'notInstalled' : status
   return {
     serviceName,
-    displayName: serviceName === 'ai-backend' ? t('SETUP_ROW_CORE_SERVICES') : mapServiceNameToDisplayName(serviceName),
+    displayName: componentName(serviceName),
     isRequired,
     isSetUp,
     status,

@@ -12,6 +12,7 @@ import { t } from '../../lib/texts.ts'
 import { whenThere } from '../../parts/loadParts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { toast } from '../toast.ts'
+import { componentName } from './componentRows.ts'
 
 export function setUpInstalling() {
   const backends = useBackendServices()
@@ -26,7 +27,9 @@ export function setUpInstalling() {
   /** The most helpful of what is known: advice, the way to the log, the bare fact. */
   function tellFailure(name: BackendServiceName, withLog: string, otherwise: string): void {
     const details = backends.getServiceErrorDetails(name)
-    toast.error(details?.hint ? say(details.codedHint, details.hint) : details ? withLog : otherwise)
+    const failure = details?.hint ? say(details.codedHint, details.hint) : details ? withLog : otherwise
+    // Several may fail at once.
+    toast.error(`${componentName(name)}: ${failure}`)
   }
 
   /** Answers false when the user stopped it. */
@@ -38,7 +41,7 @@ export function setUpInstalling() {
       return !stopped
     } catch (error) {
       console.error(`${name} could not be set up:`, error)
-      toast.error(t('SETUP_FAILED'))
+      toast.error(`${componentName(name)}: ${t('SETUP_FAILED')}`)
       return true
     }
   }

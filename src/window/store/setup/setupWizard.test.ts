@@ -136,7 +136,7 @@ test('a component that fails keeps the wizard open, and the others are installed
   expect(installs()).toEqual(['install ai-backend', 'install llamacpp-backend', 'install comfyui-backend'])
   expect([useGlobalSetup().loadingState, vi.mocked(toast.error).mock.calls]).toEqual([
     'setupWizard',
-    [['Setup failed']],
+    [['Llama.cpp - GGUF: Setup failed']],
   ])
 
   installer.broken.clear()
@@ -153,8 +153,8 @@ test('set-up can be left again when the required service had been killed', async
 })
 
 test.each<[string, Answers['startService'], string]>([
-  ['does not start', () => 'failed', 'Service failed to start'],
-  ['can not be started', () => Promise.reject(new Error('no port')), 'Service startup failed: no port'],
+  ['does not start', () => 'failed', 'Core Services: Service failed to start'],
+  ['can not be started', () => Promise.reject(new Error('no port')), 'Core Services: Service startup failed: no port'],
 ])('a component that is installed and %s is not passed over in silence', async (_, startService, told) => {
   const wizard = open({ 'ai-backend': 'notInstalled' }, { productMode: 'studio' }, { startService })
   await wizard.initialize()
