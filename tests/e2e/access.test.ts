@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { readAccessTree } from './accessTree.ts'
 import { startApp, type App } from './app.ts'
+import { findFaults } from './axe.ts'
 import { ask, askAndWait } from './prompt.ts'
 
 let app: App
@@ -30,6 +31,7 @@ test('an earlier conversation is there from its first word on, also for who does
   await page.getByRole('complementary', { name: 'History' }).getByText('Question 0').click()
   const found = async () => (await readAccessTree(page)).filter(({ role }) => role === 'article').length
   await expect.poll(found).toBe(12)
+  await button('History').click()
 })
 
 test('while an answer is written the keyboard stays in the prompt, turns pages and stops it', async () => {
@@ -45,6 +47,25 @@ test('while an answer is written the keyboard stays in the prompt, turns pages a
   await page.keyboard.press('Escape')
   await page.getByText('The answer was stopped.').waitFor({ state: 'attached' })
   expect(await focused()).toBe('prompt-input')
+})
+
+test('a checker finds no fault with the chat and what opens beside and over it', async () => {
+  await askAndWait(page, '!say # Title\n!call browseWeb {"url":"https://example.org/"}\n!then\n!say Done.')
+  const faults = [await findFaults(page)]
+  for (const [name, role] of [
+    ['Chat Settings', 'complementary'],
+    ['History', 'complementary'],
+    ['App Settings', 'complementary'],
+    ['Models', 'dialog'],
+  ] as const) {
+    await button(name).click()
+    const opened = page.getByRole(role, { name, exact: true })
+    await opened.waitFor()
+    faults.push(await findFaults(page))
+    await opened.press('Escape')
+    await opened.waitFor({ state: 'detached' })
+  }
+  expect(faults.flat()).toEqual([])
 })
 
 test('nothing in a chat is cut off at its side', async () => {
@@ -80,6 +101,10 @@ test('the keyboard sees where it is: a panel gives way to what it covers, and a 
   await panel.waitFor({ state: 'detached' })
   expect(await focused()).toBe('send-button')
   await page.setViewportSize({ width: 1440, height: 900 })
+  await button('Chat Settings').press('Enter')
+  await panel.getByRole('button', { name: 'Close' }).waitFor()
+  await button('Show the footer').focus()
+  await panel.waitFor({ state: 'detached' })
 
   await button('Show the footer').press('Enter')
   await expect.poll(focused).toBe('prompt-input')

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { startApp, type App } from './app.ts'
+import { findFaults } from './axe.ts'
 import { ask, choosePreset, promptField } from './prompt.ts'
 
 let app: App
@@ -44,6 +45,7 @@ test('an agent works in the chosen folder, and one can see how', async () => {
   await page.getByRole('button', { name: /read.*notes\.md/ }).waitFor()
   expect(await contentOf('list.txt')).toBe('one\n')
   await button('Send').waitFor()
+  expect(await findFaults(page)).toEqual([])
 })
 
 test('a turn goes on while the window reloads, and ends when it is stopped', async () => {

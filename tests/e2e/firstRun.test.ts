@@ -8,6 +8,7 @@ import { startModelEndpoint, streamed } from '../fakes/modelEndpoint.ts'
 import { llamaCppArchive, startReleaseServer, type ReleaseServer } from '../fakes/releaseServer.ts'
 import { installFakeUv } from '../fakes/uv/install.ts'
 import { startApp, type App } from './app.ts'
+import { findFaults } from './axe.ts'
 import { ask, promptField } from './prompt.ts'
 
 const MB = 1_000_000
@@ -68,6 +69,7 @@ async function agree() {
 test('from an empty computer to the first answer, without leaving the window', async () => {
   await unpack()
   await page.getByRole('heading', { name: 'Zembrix Setup' }).waitFor()
+  expect(await findFaults(page)).toEqual([])
   await picture('1-setup')
   await button('Install & Continue').click()
   await button('Installing...').waitFor()

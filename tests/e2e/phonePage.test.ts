@@ -6,6 +6,7 @@ import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { startService, type Service } from '../services/startService.ts'
 import { readAccessTree } from './accessTree.ts'
+import { findFaults } from './axe.ts'
 import { openPhone, PASSWORD, signIn, type Phone } from './phone.ts'
 
 let service: Service
@@ -83,4 +84,5 @@ test('a screen reader hears each message once it is finished, and finds who said
     ['article', 'You', undefined],
     ['article', 'Zembrix', undefined],
   ])
+  expect(await findFaults(phone.page)).toEqual([])
 })

@@ -6,6 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { startApp, type App } from './app.ts'
+import { findFaults } from './axe.ts'
 import { paintOver } from './maskEditor.ts'
 import { ask, choosePreset, promptField } from './prompt.ts'
 
@@ -41,7 +42,7 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   await start('draft-image', { stepMs: 700 })
   await button('Image Gen').click()
   await ask(app.page, 'A small boat')
-  await app.page.getByRole('status').getByText('Generating 2/4').waitFor()
+  await app.page.getByText('Generating 2/4').waitFor()
   await expect.poll(() => result().getAttribute('src')).toMatch(/^data:image\/jpeg/)
   await expect.poll(() => result().getAttribute('src'), { interval: 10, timeout: 10_000 }).toMatch(/^zmbx-media:/)
   // What it knows of the picture is on the disk a moment later.
@@ -55,6 +56,7 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   await history().getByText('A small boat').click()
   await expect.poll(() => result().evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBe(512)
   expect(picturesIn(app.folders.media)).toHaveLength(1)
+  expect(await findFaults(app.page)).toEqual([])
 
   await button('Delete').click()
   await history().getByText('A small boat').waitFor({ state: 'hidden' })

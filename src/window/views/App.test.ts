@@ -69,14 +69,7 @@ test('panels take each other’s place, and none opens unseen behind the library
     await press(name)
     seen.push(pressed())
   }
-  expect(seen).toEqual([
-    ['App Settings'],
-    ['History'],
-    ['Models'],
-    ['History'],
-    ['Models'],
-    ['App Settings'],
-  ])
+  expect(seen).toEqual([['App Settings'], ['History'], ['Models'], ['History'], ['Models'], ['App Settings']])
 
   pretend(useDemoMode(), { triggerFirstTimeHelp: () => true })
   await press('App Settings')

@@ -24,10 +24,11 @@ test.each([
   const recorder = useAudioRecorder()
   const view = open()
   const button = view.get('button')
-  expect([button.element.disabled, button.html()]).toEqual([true, expect.not.stringContaining('Stop recording')])
+  const isOff = () => button.element.matches(':disabled, [aria-disabled]')
+  expect([isOff(), button.html()]).toEqual([true, expect.not.stringContaining('Stop recording')])
   recorder.isRecording = true
   await view.vm.$nextTick()
-  expect([button.element.disabled, view.html()]).toEqual([false, expect.stringContaining('Stop recording')])
+  expect([isOff(), view.html()]).toEqual([false, expect.stringContaining('Stop recording')])
   expect(view.find('[inert]').exists()).toBe(false)
 })
 

@@ -21,7 +21,7 @@ test('text that grows leaves what stands there alone', async () => {
   expect([view.element.children[0], view.element.children[1], list!.children[0]]).toEqual([paragraph, list, first])
 
   await view.setProps({ content: '# other' })
-  expect(view.element.innerHTML).toBe('<h1 dir="auto">other</h1>')
+  expect(view.element.innerHTML).toBe('<h1 dir="auto" aria-level="2">other</h1>')
 })
 
 test.each([

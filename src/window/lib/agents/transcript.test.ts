@@ -78,7 +78,10 @@ test.each([
   { parts: [call('read', { ...running, input: { file_path: 'notes.md' } })], label: 'Reading notes.md…' },
   { parts: [call('bash', { ...running, input: { command: 'x'.repeat(60) } })], label: `Running: ${'x'.repeat(48)}…` },
   { parts: [call('read', { state: 'input-streaming', input: { path: 'no' } })], label: 'Reading …' },
-  { parts: [call('write', { state: 'input-streaming', input: { path: 'a.md', content: 'A' } })], label: 'Writing a.md…' },
+  {
+    parts: [call('write', { state: 'input-streaming', input: { path: 'a.md', content: 'A' } })],
+    label: 'Writing a.md…',
+  },
   { parts: [call('bash')], label: 'Thinking…' },
   { parts: [call('media', running)], label: 'Generating image…' },
   { parts: [call('constructor', running)], label: 'Running constructor…' },

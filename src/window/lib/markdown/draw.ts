@@ -105,6 +105,9 @@ function elementFrom(html: string): Element {
     element.append(nodes)
   }
   element.setAttribute('dir', 'auto')
+  // The window's own title is the only one of the first level.
+  const level = /^H([1-6])$/.exec(element.tagName)?.[1]
+  if (level) element.setAttribute('aria-level', String(Number(level) + 1))
   if (ENDLESS_WORD.test(element.textContent)) element.classList.add('endless')
   return element
 }

@@ -102,7 +102,10 @@ test('a service that can’t be reinstalled goes on as it was, and the user lear
   await options.get('button').trigger('click')
   await press('[role=menuitem]', 'Reinstall')
   await press('[role=alertdialog] button', 'Continue')
-  expect([useBackendServices().find('ai-backend')?.status, told.mock.calls]).toEqual(['running', [['Core Services: Setup failed']]])
+  expect([useBackendServices().find('ai-backend')?.status, told.mock.calls]).toEqual([
+    'running',
+    [['Core Services: Setup failed']],
+  ])
   options.unmount()
 })
 
