@@ -36,8 +36,8 @@ test('an earlier conversation is there from its first word on, also for who does
 
 test('while an answer is written the keyboard stays in the prompt, turns pages and stops it', async () => {
   const answer = page.getByRole('article').last()
-  await ask(page, `!say ${'Word. '.repeat(3000)}End.`, '!hang')
-  await answer.getByText('End.').waitFor()
+  await ask(page, `!say ${'Word. '.repeat(3000)}`, '!wait 60000')
+  await expect.poll(async () => (await answer.boundingBox())?.height).toBeGreaterThan(2000)
   const prompt = (await readAccessTree(page)).find(({ isFocused }) => isFocused)
   expect(prompt).toMatchObject({ role: 'textbox', name: 'Prompt' })
   const place = async () => (await answer.boundingBox())!.y
