@@ -2,8 +2,10 @@
  * What the main process says to people: a code with values. Its English stands here and travels beside the code, for logs,
  * models and channels; the window says it in the user's language (window/lib/codedTexts.ts).
  */
+import type { CodedText } from './codedTextOf.ts'
 import { fillTemplate } from './fillTemplate.ts'
-import { isRecord } from './isRecord.ts'
+
+export { codedTextOf, type CodedText } from './codedTextOf.ts'
 
 export const ENGLISH = {
   /* an answer that fails */
@@ -162,12 +164,6 @@ export const ENGLISH = {
 
 export type TextCode = keyof typeof ENGLISH
 
-/** A value may be a text with a code of its own, such as the reason within a failure. */
-export interface CodedText {
-  code: TextCode
-  values?: Record<string, string | number | CodedText>
-}
-
 /** An error whose message is the English of its text. */
 export class CodedError extends Error {
   readonly coded: CodedText
@@ -205,14 +201,4 @@ export interface SaidLabel {
 export function labelled(code: TextCode, values?: CodedText['values']): SaidLabel {
   const { userMessage: label, coded: codedLabel } = told(code, values)
   return { label, codedLabel }
-}
-
-/** The code of whatever was thrown or answered, if it has one. By shape: it crosses processes. */
-export function codedTextOf(failed: unknown): CodedText | undefined {
-  const coded = isRecord(failed) ? failed.coded : undefined
-  return isCodedText(coded) ? coded : undefined
-}
-
-function isCodedText(value: unknown): value is CodedText {
-  return isRecord(value) && typeof value.code === 'string'
 }

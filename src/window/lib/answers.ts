@@ -1,6 +1,6 @@
 /** Calls to the main process fail in two ways: they throw, or their answer says so. Here both become one. */
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import { CodedError, codedTextOf } from '../../common/lib/codedTexts.ts'
+import { codedTextOf } from '../../common/lib/codedTextOf.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { IpcFail } from '../../common/types/rows.ts'
 
@@ -18,7 +18,7 @@ export async function answerOf<Answer>(call: Promise<Answer>): Promise<Answer | 
 export function demandSuccess<Answer>(answer: Answer, otherwise: string): Exclude<Answer, IpcFail> {
   if (isRecord(answer) && answer.success === false) {
     const coded = codedTextOf(answer)
-    throw coded ? new CodedError(coded) : new Error(String(answer.error || otherwise))
+    throw Object.assign(new Error(String(answer.error || otherwise)), coded && { coded })
   }
   return answer as Exclude<Answer, IpcFail>
 }

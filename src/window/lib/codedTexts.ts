@@ -1,7 +1,8 @@
 /** Says what the main process tells people in the user's language: by its code, never by its English words. */
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { HYBRID_CLOUD_NAME } from '../../common/lib/chat/openAiApi.ts'
-import { codedTextOf, type CodedText, type TextCode } from '../../common/lib/codedTexts.ts'
+import { codedTextOf, type CodedText } from '../../common/lib/codedTextOf.ts'
+import type { TextCode } from '../../common/lib/codedTexts.ts'
 import { t, type MessageKey } from './texts.ts'
 
 const KEYS: Record<TextCode, MessageKey> = {

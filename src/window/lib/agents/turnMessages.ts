@@ -1,6 +1,6 @@
 /** What an agent turn takes from the transcript, and what it leaves there. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { codedTextOf } from '../../../common/lib/codedTexts.ts'
+import { codedTextOf } from '../../../common/lib/codedTextOf.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 

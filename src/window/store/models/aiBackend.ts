@@ -1,5 +1,5 @@
 /** The service that finds, sizes, checks and downloads models. */
-import { codedTextOf, type CodedText } from '../../../common/lib/codedTexts.ts'
+import { codedTextOf, type CodedText } from '../../../common/lib/codedTextOf.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { zmbxFetch } from '../../lib/loopbackFetch.ts'
 import { useBackendServices } from '../backendServices.ts'

@@ -2,7 +2,7 @@
  * The model service as downloads use it: what models cost and whether the user may have them, and one download at a
  * time. A second download request would end the first, so nobody but the download queue may call `runModelDownload`.
  */
-import { codedTextOf, type CodedText } from '../../../../common/lib/codedTexts.ts'
+import { codedTextOf, type CodedText } from '../../../../common/lib/codedTextOf.ts'
 import { isRecord } from '../../../../common/lib/isRecord.ts'
 import { textOf } from '../../../../common/lib/textOf.ts'
 import type { DownloadModelParam } from '../../../../common/types/media.ts'
