@@ -57,7 +57,7 @@ const OBSTACLES: [TextCode, RegExp][] = [
   ['install/disk-full', /ENOSPC|no space left on device|os error (?:28|112)\b|not enough space on the disk/i],
   [
     'install/no-connection',
-    /fetch failed|\bENOTFOUND|EAI_AGAIN|ECONN(?:REFUSED|RESET)|ETIMEDOUT|ENETUNREACH|error sending request|dns error|could not resolve host|name resolution|download truncated/i,
+    /fetch failed|\bENOTFOUND|EAI_AGAIN|ECONN(?:REFUSED|RESET)|ETIMEDOUT|ENETUNREACH|other side closed|socket hang up|error sending request|dns error|could not resolve host|name resolution|download truncated/i,
   ],
 ]
 
