@@ -74,7 +74,7 @@ async function agree() {
   await dialog().getByRole('button', { name: 'Confirm' }).click()
 }
 
-test('a model is downloaded with consent, stopped, taken up again where it stopped, and chosen for chats', async () => {
+test('a model is downloaded with consent, stopped, and taken up again where it stopped', async () => {
   const download = async () => {
     await button('second.gguf actions').click()
     await page.getByRole('menuitem', { name: 'Download' }).click()
@@ -103,10 +103,10 @@ test('a model is downloaded with consent, stopped, taken up again where it stopp
   expect((await readFile(file)).equals(hub.content('maker/second-GGUF/second.gguf'))).toBe(true)
 
   await page.keyboard.press('Escape')
-  await choose('first.gguf', 'second.gguf')
 })
 
 test('a chat asks for the model that it lacks, shows its download, and answers when it is there', async () => {
+  // Nobody has chosen one yet: the only one on the disk is in force.
   await choose('second.gguf', 'first.gguf')
   hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: MB })
   const card = () => page.getByRole('region', { name: 'Model download' })
