@@ -3,6 +3,7 @@
  * system and the operating system; everything in front of them doesn't.
  */
 import type { BuildInfo } from '../common/types/bridge.ts'
+import type { FirstQuestion } from './page/messages.ts'
 
 export interface Rectangle {
   x: number
@@ -75,12 +76,12 @@ export interface WindowOptions {
   /** Sets out for this address before there is a window to `load` it in, which then only waits for it. */
   url?: string
   /**
-   * Channels that every document asks first, without arguments. They are answered while the browser is still busy with
-   * the page, so that no script has to wait. Before the window is there their handlers can't know who asks.
+   * What every document asks first. It is answered while the browser is still busy with the page, so that no script has to
+   * wait. Before the window is there the handlers can't know who asks.
    */
-  firstQuestions?: readonly string[]
+  firstQuestions?: readonly FirstQuestion[]
   /** The same for the first document alone. What a later one needs to know depends on the work that goes on by then. */
-  openingQuestions?: readonly string[]
+  openingQuestions?: readonly FirstQuestion[]
   /** A picture's path. */
   icon?: string
 }

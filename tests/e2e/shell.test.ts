@@ -92,14 +92,16 @@ test('what every document asks first is asked before its scripts run, and answer
   let works = 'nothing'
   shell.ipc.handle('getInitSetting', () => ++asked)
   shell.ipc.handle('getInitialPage', () => works)
+  const paths: unknown[] = []
+  shell.ipc.handle('existsPath', (_context, path) => paths.push(path))
   window = await shell.createWindow({
     title: 'Test',
     width: 1000,
     height: 700,
     frame: false,
     bridge: true,
-    firstQuestions: ['getInitSetting'],
-    openingQuestions: ['getInitialPage'],
+    firstQuestions: [['getInitSetting'], ['existsPath', null]],
+    openingQuestions: [['getInitialPage']],
   })
   await window.load(shell.documentUrl)
   expect([await nextAnswer(), asked]).toEqual(['ready', 1])
@@ -107,6 +109,8 @@ test('what every document asks first is asked before its scripts run, and answer
   const askAll =
     'return [await hostApi.getInitSetting(), await hostApi.getInitSetting(), await hostApi.getInitialPage()]'
   expect(await inPage(askAll)).toEqual([1, 2, 'nothing'])
+  // Another question than the one that was answered.
+  expect(await inPage(`return [await hostApi.existsPath('a'), await hostApi.existsPath(null)]`)).toEqual([2, 1])
   await window.reload()
   await nextAnswer()
   works = 'another turn'

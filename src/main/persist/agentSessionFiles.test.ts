@@ -73,11 +73,14 @@ test('long sessions are read in portions, each of at least one', async () => {
   const words = 'word '.repeat(500_000)
   const long = (id: string, updatedAt: number) => session(id, updatedAt, { messages: [{ words }] })
   for (const [index, id] of ['a', 'b', 'c'].entries()) await files.saveAgentSession(long(id, index))
-  const first = await files.bootstrapAgentSessions()
+  const first = await files.bootstrapAgentSessions(0)
   expect(first).toMatchObject({ sessions: [{ id: 'a' }, { id: 'b' }], next: 2 })
   const rest = await files.bootstrapAgentSessions(2)
   expect(rest).toMatchObject({ sessions: [{ id: 'c' }] })
   expect(rest).not.toHaveProperty('next')
+  const all = await files.bootstrapAgentSessions()
+  expect(all).toMatchObject({ sessions: [{ id: 'a' }, { id: 'b' }, { id: 'c' }] })
+  expect(all).not.toHaveProperty('next')
 })
 
 test('an upload takes the usable sessions in time order and keeps the others beside the store', async () => {

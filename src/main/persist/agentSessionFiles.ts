@@ -69,7 +69,7 @@ export function createAgentSessionFiles(deps: StoreDeps) {
     }),
   })
 
-  async function bootstrapAgentSessions(from = 0): Promise<AgentSessionBootstrap> {
+  async function bootstrapAgentSessions(from?: number): Promise<AgentSessionBootstrap> {
     const folder = side.placeToRead()
     return sessions.holdIndex(folder, async () => {
       const index = await sessions.readWholeIndex(folder)
@@ -153,9 +153,15 @@ export function createAgentSessionFiles(deps: StoreDeps) {
     return isSafeFileId(id) ? sessions.read(side.placeToRead(), id) : undefined
   }
 
-  async function hydrate(folder: Place, index: AgentSessionIndexFile, from = 0): Promise<AgentSessionBootstrap> {
+  /** Everything, or a portion that begins at `portionFrom`. */
+  async function hydrate(
+    folder: Place,
+    index: AgentSessionIndexFile,
+    portionFrom?: number,
+  ): Promise<AgentSessionBootstrap> {
     const ids = index.sessions.map(({ id }) => id)
-    const end = await endOfPortion(folder, ids, from)
+    const from = portionFrom ?? 0
+    const end = portionFrom === undefined ? ids.length : await endOfPortion(folder, ids, from)
     const found = await sessions.readAll(folder, ids.slice(from, end))
     return {
       status: 'ok',

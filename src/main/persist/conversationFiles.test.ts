@@ -381,7 +381,7 @@ test.each([
     await data.put(`conversations/${id}.json`, JSON.stringify({ ...thread, updatedAt: Number(id) }))
   }
   const shares: string[][] = []
-  let next: string | undefined
+  let next: string | null | undefined = null
   do {
     const answer = await files.bootstrapConversations(next)
     if (answer.status !== 'ok') throw new Error(answer.status)
@@ -390,4 +390,5 @@ test.each([
   } while (next)
   expect(shares[0]).toEqual(['1003', ...ids.slice(-newest)])
   expect([shares.length, new Set(shares.flat()).size]).toEqual([3, 250])
+  expect(await files.bootstrapConversations()).toMatchObject({ threads: ids.map((id) => ({ id })) })
 })

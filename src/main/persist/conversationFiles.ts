@@ -101,17 +101,18 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   let mainKeyCalls = 0
   let latestMainKeyCall = 0
 
-  /** The newest threads, with which the window opens, or with a thread's id a larger share of those before it. */
-  async function bootstrapConversations(earlierThan?: string): Promise<ConversationBootstrap> {
+  /** All threads; with null the newest, with which the window opens, and with a thread's id a larger share of those before it. */
+  async function bootstrapConversations(earlierThan?: string | null): Promise<ConversationBootstrap> {
     const folder = side.placeToRead()
     return threads.holdIndex(folder, async () => {
       const index = await threads.readWholeIndex(folder)
       if (!index) return { status: 'empty' }
-      const end = earlierThan === undefined ? index.threads.length : positionOf(earlierThan, index)
-      const start = await startOfShare(folder, index, end, earlierThan === undefined ? FIRST_SHARE : LATER_SHARE)
+      if (earlierThan === undefined) return hydrate(folder, index)
+      const end = earlierThan === null ? index.threads.length : positionOf(earlierThan, index)
+      const start = await startOfShare(folder, index, end, earlierThan === null ? FIRST_SHARE : LATER_SHARE)
       // The window looks these up by themselves, and would begin them anew.
       const special =
-        earlierThan === undefined ? index.threads.slice(0, start).filter((entry) => isSpecial(entry, index)) : []
+        earlierThan === null ? index.threads.slice(0, start).filter((entry) => isSpecial(entry, index)) : []
       const share = await hydrate(folder, { ...index, threads: [...special, ...index.threads.slice(start, end)] })
       return start > 0 ? { ...share, earlier: index.threads[start]!.id } : share
     })

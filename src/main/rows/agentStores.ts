@@ -10,7 +10,7 @@ type AgentStores = UserData['agentSessions'] & UserData['agentWorkspace'] & User
 export function buildAgentStoresRegistry(deps: AgentStores): InvokeHandlers<typeof agentStoresRows> {
   return {
     'agentMode:bootstrapSessions': (_context, from) =>
-      wholeStore(() => deps.bootstrapAgentSessions(typeof from === 'number' ? from : 0)),
+      wholeStore(() => deps.bootstrapAgentSessions(typeof from === 'number' ? from : undefined)),
     'agentMode:migrateSessions': (_context, legacy) =>
       wholeStore(async () => deps.migrateLegacyAgentSessions(parseArgument(LegacyAgentSessionStateSchema, legacy))),
     'agentMode:saveSession': (_context, record) =>

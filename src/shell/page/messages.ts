@@ -57,6 +57,8 @@ export function isSameDisplay(one: DisplayArea, other: DisplayArea): boolean {
   return (['left', 'top', 'width', 'height'] as const).every((side) => one[side] === other[side])
 }
 
+export type FirstQuestion = readonly [channel: string, ...args: unknown[]]
+
 /** What the shell puts before the page's script, under the name `pageSetup`. */
 export interface PageSetup {
   /** Name of the function that carries messages out of the page. */
@@ -68,6 +70,6 @@ export interface PageSetup {
   envVars: EnvVars
   /** The page draws the window's frame. */
   frameless: boolean
-  /** Channels that the shell answers before the document asks: the first under number 1, and so on. */
-  firstQuestions: readonly string[]
+  /** What the shell answers before the document asks: the first under number 1, and so on. */
+  firstQuestions: readonly FirstQuestion[]
 }

@@ -30,7 +30,7 @@ test.each([
   vi.spyOn(performance, 'now').mockReturnValue(time)
   const { port, shellSide } = createPort(
     () => shellSide.receive(encodeWire(['answer', 2, 'asked']), true),
-    ['loadModels'],
+    [['loadModels']],
   )
   shellSide.receive(encodeWire(['answer', 1, 'unasked']), true)
   expect(await port.invoke('loadModels', [])).toBe(expected)

@@ -4,7 +4,7 @@
  */
 import { decodeWire, encodeWire } from '../../common/lib/wireCodec.ts'
 import type { BridgePort } from '../../common/types/bridge.ts'
-import { MESSAGE_SEPARATOR, type FromPage, type ToPage } from './messages.ts'
+import { MESSAGE_SEPARATOR, type FirstQuestion, type FromPage, type ToPage } from './messages.ts'
 
 type PushListener = (payload: unknown) => void
 
@@ -30,7 +30,7 @@ export interface PagePort {
   shellSide: ShellSide
 }
 
-export function createPort(send: (batch: string) => void, firstQuestions: readonly string[]): PagePort {
+export function createPort(send: (batch: string) => void, firstQuestions: readonly FirstQuestion[]): PagePort {
   const waiting = new Map<number, PromiseWithResolvers<unknown>>()
   const files = new Map<number, object>()
   const listeners = new Map<string, Set<{ callback: PushListener }>>()
@@ -60,17 +60,19 @@ export function createPort(send: (batch: string) => void, firstQuestions: readon
   }
 
   /** The shell answers these unasked, under the first numbers. */
-  const firstAnswers = new Map(firstQuestions.map((channel) => [channel, expectAnswer()]))
+  const firstAnswers = new Map(
+    firstQuestions.map(([channel, ...args]) => [channel, { args: JSON.stringify(args), answer: expectAnswer() }]),
+  )
   // A failure is told to whoever asks.
-  for (const answer of firstAnswers.values()) answer.catch(() => {})
+  for (const { answer } of firstAnswers.values()) answer.catch(() => {})
 
   /** Each is given once: the next to ask may have changed something meanwhile. */
   function takeFirstAnswer(channel: string, args: unknown[]) {
     if (performance.now() > FIRST_ANSWERS_MS) firstAnswers.clear()
-    if (args.length > 0) return undefined
-    const answer = firstAnswers.get(channel)
+    const first = firstAnswers.get(channel)
+    if (!first || first.args !== JSON.stringify(args)) return undefined
     firstAnswers.delete(channel)
-    return answer
+    return first.answer
   }
 
   async function invoke(channel: string, args: unknown[]) {

@@ -53,8 +53,10 @@ export function answerFirstQuestions(
   context: RequestContext,
   isOpening: boolean,
 ): Promise<ToPage>[] {
-  return [...firstQuestions, ...openingQuestions].map(async (channel, index): Promise<ToPage> =>
-    isOpening || index < firstQuestions.length ? ipc.answer(context, index + 1, channel, []) : ['noAnswer', index + 1],
+  return [...firstQuestions, ...openingQuestions].map(async ([channel, ...args], index): Promise<ToPage> =>
+    isOpening || index < firstQuestions.length
+      ? ipc.answer(context, index + 1, channel, args)
+      : ['noAnswer', index + 1],
   )
 }
 

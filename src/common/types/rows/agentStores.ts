@@ -3,6 +3,7 @@ import type { AgentSessionBootstrap, AgentSessionRecordWire, AgentTask, AgentWor
 import { invoke, type IpcMutationResult, type IpcOkWith, type IpcRow, type IpcStatusError } from '../rows.ts'
 
 export const agentStoresRows = {
+  /** All of them; with a position only a portion from there on. */
   'agentMode:bootstrapSessions': invoke<[from?: number], AgentSessionBootstrap | IpcStatusError>(),
   'agentMode:migrateSessions': invoke<[legacy: unknown], AgentSessionBootstrap | IpcStatusError>(),
   'agentMode:saveSession': invoke<[record: AgentSessionRecordWire], IpcMutationResult>(),

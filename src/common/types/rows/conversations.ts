@@ -3,7 +3,8 @@ import type { ConversationBootstrap, ConversationSaveRequest } from '../chat.ts'
 import { invoke, type IpcMutationResult, type IpcRow, type IpcStatusError } from '../rows.ts'
 
 export const conversationsRows = {
-  'conversations:bootstrap': invoke<[earlierThan?: string], ConversationBootstrap | IpcStatusError>(),
+  /** All of them. null: only a share of the newest; a thread's id: a share of those before it. */
+  'conversations:bootstrap': invoke<[earlierThan?: string | null], ConversationBootstrap | IpcStatusError>(),
   'conversations:migrate': invoke<[payload: unknown], ConversationBootstrap | IpcStatusError>(),
   'conversations:save': invoke<[request: ConversationSaveRequest], IpcMutationResult>(),
   'conversations:delete': invoke<[id: string], IpcMutationResult>(),

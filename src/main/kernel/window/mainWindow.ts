@@ -52,7 +52,7 @@ const FIRST_QUESTIONS: InvokeChannelName[] = [
   'permissions:list',
 ]
 /** A window that opens again has to know which turns and services are running by then. */
-const OPENING_QUESTIONS: InvokeChannelName[] = ['conversations:bootstrap', 'getServices']
+const OPENING_QUESTIONS: [InvokeChannelName, ...unknown[]][] = [['conversations:bootstrap', null], ['getServices']]
 const LOG_ATTACH_DELAY_MS = 100
 /** A page that crashes again so soon would go on doing so. */
 const REVIVED_FOR_MS = 60_000
@@ -69,7 +69,7 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
     bridge: true,
     url: deps.documentUrl,
     icon: deps.icon,
-    firstQuestions: FIRST_QUESTIONS,
+    firstQuestions: FIRST_QUESTIONS.map((channel) => [channel]),
     openingQuestions: OPENING_QUESTIONS,
   })
   deps.onCreated(window)

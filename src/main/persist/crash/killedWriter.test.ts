@@ -49,7 +49,7 @@ async function saveUntilKilled(firstValue: number): Promise<Map<string, number>>
 
 async function readThreads() {
   const threads = new Map<string, unknown[]>()
-  let next: string | undefined
+  let next: string | null | undefined = null
   do {
     const share = await userData.conversations.bootstrapConversations(next)
     if (share.status === 'empty') break

@@ -50,7 +50,7 @@ async function ask(): Promise<ConversationBootstrap | IpcStatusError> {
   const legacy = captureLegacyFields('conversations', fields, false)
   const old = legacy.read()
   const hasOldThreads = isRecord(old?.conversationList) && Object.keys(old.conversationList).length > 0
-  const answer = await hostApi.conversations.bootstrap()
+  const answer = await hostApi.conversations.bootstrap(null)
   // An index without threads is no obstacle: a failed start may have left it.
   const isEmpty = answer.status === 'empty' || (answer.status === 'ok' && answer.threads.length === 0)
   const final = isEmpty && hasOldThreads ? await hostApi.conversations.migrate(old) : answer

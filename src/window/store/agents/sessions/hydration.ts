@@ -48,7 +48,7 @@ export function setUpHydration({ sessions, openSessionId, workspaceDir, lastWork
   }
 
   async function readSessions(): Promise<Answer> {
-    const answer = await whole(hostApi.agentMode.bootstrapSessions())
+    const answer = await whole(hostApi.agentMode.bootstrapSessions(0))
     const isEmpty = answer.status === 'empty' || (answer.status === 'ok' && answer.sessions.length === 0)
     const legacy = legacySessions.read()
     const hasLegacy = Object.keys((legacy?.sessions as object | undefined) ?? {}).length > 0
