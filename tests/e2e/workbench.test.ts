@@ -59,6 +59,7 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   expect(await findFaults(app.page)).toEqual([])
 
   await button('Delete').click()
+  await app.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await history().getByText('A small boat').waitFor({ state: 'hidden' })
   app = await app.restart()
   await button('Image Gen').click()

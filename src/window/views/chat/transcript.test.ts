@@ -106,6 +106,18 @@ test.each([
   expect(drawTool(part)).toEqual(drawing)
 })
 
+/** What the question before a deletion shows, as soon as it is there. */
+async function questionAsked() {
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).not.toBeNull()
+  return document.querySelector('[role=alertdialog]')!
+}
+
+async function sayYes() {
+  const [, yes] = (await questionAsked()).querySelectorAll('footer button')
+  yes!.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  await flushPromises()
+}
+
 async function openView() {
   const window = await openChatWindow()
   const engine = fakeChatEngine(window.host)
@@ -150,7 +162,7 @@ test('a prompt of the bar becomes a question with its answer, and the bar is fre
   ])
 
   await article().findAll('footer button')[2]!.trigger('click')
-  await flushPromises()
+  await sayYes()
   expect(view.find('.transcript').exists()).toBe(false)
   view.unmount()
   prompt.submitPrompt('Nobody listens')
@@ -260,17 +272,21 @@ test('an answer that the user stops is announced as stopped', async () => {
   view.unmount()
 })
 
-test('a double click on Delete takes one answer, not the one above it as well', async () => {
+test('Delete says which question goes with the answer, and takes them only when the user agrees', async () => {
   const { engine, view, key, prompt } = await openView()
   for (const turn of ['turn1', 'turn2']) {
-    prompt.submitPrompt('Why?')
+    prompt.submitPrompt(`${turn}?`)
     await flushPromises()
     engine.say(key, ...answerChunks(turn, turn))
     engine.end(key)
     await flushPromises()
   }
+  const answers = () => view.findAll('article').map((article) => article.get('.markdown').text())
   for (const detail of [1, 2]) await view.findAll('article footer button').at(-1)!.trigger('click', { detail })
-  expect(view.findAll('article').map((article) => article.get('.markdown').text())).toEqual(['turn1'])
+  expect((await questionAsked()).textContent).toContain('turn2?')
+  expect(answers()).toEqual(['turn1', 'turn2'])
+  await sayYes()
+  expect(answers()).toEqual(['turn1'])
   view.unmount()
 })
 
@@ -288,6 +304,7 @@ test.each(['Regenerate', 'Delete'])(
     const button = view.findAll('article footer button').find((each) => each.text() === name)!
     await button.trigger('click')
     await flushPromises()
+    if (name === 'Delete') await sayYes()
     expect(document.activeElement).toBe(field)
     field.remove()
     view.unmount()
@@ -340,7 +357,7 @@ test('a question that failed can still be taken away when a later one has its an
     await flushPromises()
   }
   await view.get('footer button').trigger('click')
-  await flushPromises()
+  await sayYes()
   expect(useOpenAiCompatibleChat().messages?.map(({ role }) => role)).toEqual(['user', 'assistant'])
   expect(view.text()).not.toContain('First?')
   view.unmount()
