@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { openDialogs } from '../lib/page/openDialogs.ts'
 import { toast } from './toast.ts'
 
 beforeEach(() => {
@@ -62,5 +63,19 @@ test('its button hides it, then acts, once', async () => {
 test('without its place it fails, and the toast before it is gone', () => {
   toast.success('first')
   expect(() => toast.warning('text', {}, '#nowhere')).toThrow('options.mounted is undefine')
+  expect(shown()).toEqual([])
+})
+
+test('a dialog that opens ends news of success, and no other; what is told while it is open stays', async () => {
+  onTestFinished(() => void (openDialogs.value = 0))
+  toast.error('not saved')
+  openDialogs.value++
+  await after(500)
+  expect(shown()).toEqual(['not saved'])
+  toast.success('saved')
+  await after(500)
+  expect(shown()).toEqual(['saved'])
+  openDialogs.value++
+  await after(500)
   expect(shown()).toEqual([])
 })

@@ -3,6 +3,8 @@
  * new toast replaces the one on screen. It draws straight into the page, so it works before and after the views are
  * mounted.
  */
+import { watch } from 'vue'
+import { openDialogs } from '../lib/page/openDialogs.ts'
 import { wantsStillness } from '../lib/page/stillness.ts'
 
 type StyleMap = Record<string, string>
@@ -46,7 +48,12 @@ const KINDS = {
 }
 
 /** The toast on screen, also while it leaves. */
-let current: { layer: HTMLElement; leave: ToastTransition; timer?: ReturnType<typeof setTimeout> } | null = null
+let current: {
+  layer: HTMLElement
+  leave: ToastTransition
+  timer?: ReturnType<typeof setTimeout>
+  stopWatching?: () => void
+} | null = null
 
 function animate(layer: HTMLElement, { keyframes, duration, easing }: ToastTransition): Promise<unknown> {
   return layer.animate(keyframes, { duration: wantsStillness() ? 0 : duration, easing, fill: 'forwards' }).finished
@@ -54,9 +61,15 @@ function animate(layer: HTMLElement, { keyframes, duration, easing }: ToastTrans
 
 function hide(): void {
   if (!current) return
-  const { layer, leave, timer } = current
+  const { layer, leave, timer, stopWatching } = current
   clearTimeout(timer)
+  stopWatching?.()
   void animate(layer, leave).finally(() => layer.remove())
+}
+
+/** That all went well isn't worth covering what opens in the middle of the window. */
+function hideBehindDialog(now: number, before: number): void {
+  if (now > before) hide()
 }
 
 function build(kind: keyof typeof KINDS, text: string, options: ToastOptions): HTMLElement {
@@ -99,6 +112,7 @@ function display(
   transitions = TRANSITIONS,
 ): { hide: () => void } {
   clearTimeout(current?.timer)
+  current?.stopWatching?.()
   current?.layer.remove()
   current = null
 
@@ -109,7 +123,12 @@ function display(
   host.append(layer)
 
   const duration = options.settings?.duration ?? Math.max(DURATION_MS, text.length * READING_MS)
-  current = { layer, leave: transitions.hide, timer: duration > 0 ? setTimeout(hide, duration) : undefined }
+  current = {
+    layer,
+    leave: transitions.hide,
+    timer: duration > 0 ? setTimeout(hide, duration) : undefined,
+    stopWatching: kind === 'success' ? watch(openDialogs, hideBehindDialog) : undefined,
+  }
   void animate(layer, transitions.show)
   return { hide }
 }
