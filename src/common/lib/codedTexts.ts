@@ -128,6 +128,7 @@ export const ENGLISH = {
   /* MCP servers */
   'mcp/no-program': 'The program “{program}” was not found on this computer. Check its name, or install it.',
   'mcp/ended': 'The server has ended with code {code}',
+  'mcp/ended-early': 'The server has ended by itself, without an error',
   'mcp/ended-words': 'The server has ended with code {code}: {words}',
   'mcp/late': 'It did not answer within a minute.',
   'mcp/missing': '“{server}” did not start, so the agent works without it: {reason}',

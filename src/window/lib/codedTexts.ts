@@ -90,6 +90,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'sessions/unreadable': 'STORED_SESSIONS_UNREADABLE',
   'mcp/no-program': 'MCP_NO_PROGRAM',
   'mcp/ended': 'MCP_ENDED',
+  'mcp/ended-early': 'MCP_ENDED_EARLY',
   'mcp/ended-words': 'MCP_ENDED_WORDS',
   'mcp/late': 'MCP_LATE',
   'mcp/missing': 'MCP_MISSING',

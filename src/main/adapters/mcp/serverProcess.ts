@@ -126,5 +126,7 @@ export function createServerProcess(
 function describeEnd(exitCode: number | null, signal: string | null, errors: string): Error {
   const words = reasonIn(errors)
   const code = signal ?? String(exitCode)
+  // Most such commands do something else than serve, and are done.
+  if (!words && exitCode === 0) return failure('mcp/ended-early')
   return words ? failure('mcp/ended-words', { code, words }) : failure('mcp/ended', { code })
 }

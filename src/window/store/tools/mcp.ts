@@ -3,7 +3,7 @@
  * here beyond the window's life.
  */
 import { defineStore } from 'pinia'
-import { computed, readonly, ref, shallowRef } from 'vue'
+import { readonly, ref, shallowRef } from 'vue'
 import type { McpServerInfo, McpStatus, McpToolInfo } from '../../../common/types/mcp.ts'
 import { explain, say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
@@ -71,8 +71,6 @@ export const useMcp = defineStore('mcp', () => {
       status = await hostApi.mcp.getServerStatus(id)
     }
     if (status.state === 'running') toast.success(t('MCP_CONNECTED', { name: nameOf(id) }))
-    // One that was stopped meanwhile hasn't failed.
-    else if (status.state === 'error') toast.error(reasonOf(status) ?? t('MCP_START_FAILED', { id }))
     return keep(id, status, tools)
   }
 
@@ -98,13 +96,11 @@ export const useMcp = defineStore('mcp', () => {
     getServerTools,
     isServerConnected: (id: string) => getServerStatus(id).state === 'running',
     isServerBusy: (id: string) => getServerStatus(id).state === 'starting',
-    /** Each with the reason why it doesn't run. */
-    failures: computed(() =>
-      availableServers.value.flatMap(({ id, name }) => {
-        const reason = reasonOf(getServerStatus(id))
-        return reason === undefined ? [] : [{ id, text: `${name}: ${reason}` }]
-      }),
-    ),
+    /** Why it doesn't run. One that was stopped hasn't failed. */
+    failureOf(id: string): string | undefined {
+      const status = getServerStatus(id)
+      return reasonOf(status) || (status.state === 'error' ? t('MCP_START_FAILED', { id: nameOf(id) }) : undefined)
+    },
     refreshAvailableServers,
     refreshServerStatus,
     async refreshAllServerStatuses(): Promise<void> {

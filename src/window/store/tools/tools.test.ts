@@ -30,8 +30,7 @@ test('a server that starts shows its tools, and one that can not name them has f
   await mcp.startServer('a')
   expect(mcp.getServerState('a')).toEqual({ status: running, tools: [tool] })
   await mcp.toggleServer('b')
-  expect(toasts()).toEqual(['Weather connected', 'No list'])
-  expect(mcp.failures).toEqual([{ id: 'b', text: 'Calendar: No list' }])
+  expect([toasts(), mcp.failureOf('a'), mcp.failureOf('b')]).toEqual([['Weather connected'], undefined, 'No list'])
 })
 
 test('a server that an agent starts, or that ends by itself, shows at once', async () => {
@@ -45,7 +44,7 @@ test('a server that an agent starts, or that ends by itself, shows at once', asy
   push('mcp:statusChanged', { serverId: 'a', status: running })
   await expect.poll(() => mcp.getServerState('a')).toEqual({ status: running, tools: [tool] })
   push('mcp:statusChanged', { serverId: 'a', status: { state: 'error', lastError: 'Gone' } })
-  expect([mcp.isServerConnected('a'), mcp.failures]).toEqual([false, [{ id: 'a', text: 'Weather: Gone' }]])
+  expect([mcp.isServerConnected('a'), mcp.failureOf('a')]).toEqual([false, 'Gone'])
 })
 
 test('an unreadable file is told, and what was listed stays', async () => {
