@@ -27,4 +27,6 @@ export interface BuildInfo {
   /** Empty for a build from a tree without history; `gitTag` also without a release tag. */
   gitCommit: string
   gitTag: string
+  /** Of the person at this computer. Paths below it are shown from there. */
+  homeFolder?: string
 }

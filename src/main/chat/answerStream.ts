@@ -108,7 +108,7 @@ function watchInputs() {
   }
 }
 
-/** Adds what only the engine knows: the message's id, and when each stretch of thinking began and last went on. */
+/** Adds what only the engine knows: the message's id, and when each stretch of thinking began and ended. */
 function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messageId' | 'now'>) {
   const openParts = new Map<string, 'text-end' | 'reasoning-end'>()
   const thinking = new Map<string, { reasoningStarted: number; reasoningFinished: number }>()
@@ -133,6 +133,7 @@ function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messag
       case 'text-end':
       case 'reasoning-end':
         openParts.delete(chunk.id)
+        endThinking(chunk.id)
         // A closing chunk with a record of its own would replace the times.
         return [chunk.type === 'reasoning-end' ? withThinkingTimes(chunk) : chunk]
       case 'tool-input-delta':
@@ -148,6 +149,12 @@ function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messag
       default:
         return [chunk]
     }
+  }
+
+  /** Some models pause before they go on, and whoever watches has seen the time run until here. */
+  function endThinking(id: string): void {
+    const times = thinking.get(id)
+    if (times) times.reasoningFinished = now()
   }
 
   function withThinkingTimes<Chunk extends { id: string; providerMetadata?: Record<string, object> }>(chunk: Chunk) {

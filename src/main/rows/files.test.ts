@@ -10,7 +10,9 @@ const base64 = (text: string) => Buffer.from(text).toString('base64')
 function registry(files: Record<string, string> = {}) {
   const root = writeTree(temporaryFolder(), files)
   const [media, audio] = [join(root, 'media'), join(root, 'audio')]
+  const revealed: string[] = []
   const handlers = buildFilesRegistry({
+    revealFileInFolder: (path) => revealed.push(path),
     getMediaDir: () => media,
     getAudioDir: () => audio,
     log: { error: () => {} },
@@ -19,7 +21,7 @@ function registry(files: Record<string, string> = {}) {
     getLocalPathFromZmbxMediaUrl: (url) =>
       String(url).startsWith('zmbx-media://') ? join(media, String(url).slice(13)) : undefined,
   })
-  return { root, handlers }
+  return { root, handlers, revealed }
 }
 
 const uuid = '[0-9a-f-]{36}'
@@ -63,25 +65,32 @@ test.each([
   await expect((async () => handlers[channel](context, uri))()).rejects.toThrow(`${channel}: ${complaint}`)
 })
 
-test('speech clips are read and deleted in their folder and nowhere else', async () => {
-  const { root, handlers } = registry({ 'audio/a.MP3': 'x', 'audio/b.wav': 'y', 'audio-old/c.wav': 'z' })
+test('speech clips are read, shown and deleted in their folder and nowhere else', async () => {
+  const { root, handlers, revealed } = registry({ 'audio/a.MP3': 'x', 'audio/b.wav': 'y', 'audio-old/c.wav': 'z' })
   const outside = { success: false, error: 'path outside audio directory' }
   expect([
     await handlers.readLocalAudioAsDataUri(context, 'a.MP3'),
+    await handlers.showGeneratedAudioInFolder(context, 'a.MP3'),
     await handlers.deleteGeneratedAudio(context, join(root, 'audio/b.wav')),
     await handlers.deleteGeneratedAudio(context, 'gone.wav'),
     await handlers.deleteGeneratedAudio(context, '../audio-old/c.wav'),
     await handlers.readLocalAudioAsDataUri(context, join(root, 'audio-old/c.wav')),
+    await handlers.showGeneratedAudioInFolder(context, '../audio-old/c.wav'),
     await handlers.deleteGeneratedAudio(context, ' '),
   ]).toEqual([
     { success: true, dataUri: `data:audio/mpeg;base64,${base64('x')}` },
     { success: true },
     { success: true },
+    { success: true },
+    outside,
     outside,
     outside,
     { success: false, error: 'invalid path' },
   ])
-  expect(Object.keys(readTree(root))).toEqual(['audio/a.MP3', 'audio-old/c.wav'])
+  expect([Object.keys(readTree(root)), revealed]).toEqual([
+    ['audio/a.MP3', 'audio-old/c.wav'],
+    [join(root, 'audio/a.MP3')],
+  ])
 })
 
 test('a document from a channel keeps only its own name', async () => {

@@ -21,6 +21,7 @@ import type { UserData } from '../persist/userData.ts'
 export interface FilesDeps extends Pick<UserData, 'noteVisitorFile' | 'saveGeneratedAudioFile'> {
   getMediaDir(): string
   getAudioDir(): string
+  revealFileInFolder(path: string): unknown
   getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined
   log: Pick<Log, 'error'>
 }
@@ -71,6 +72,8 @@ export function buildFilesRegistry(deps: FilesDeps): InvokeHandlers<typeof files
         const mediaType = extname(path).toLowerCase() === '.mp3' ? 'audio/mpeg' : 'audio/wav'
         return { dataUri: `data:${mediaType};base64,${await readFile(path, 'base64')}` }
       }),
+    showGeneratedAudioInFolder: (_context, filePath) =>
+      mutation(async () => void deps.revealFileInFolder(audioPath(deps.getAudioDir(), filePath))),
     deleteGeneratedAudio: (_context, filePath) =>
       mutation(async () => {
         const path = audioPath(deps.getAudioDir(), filePath)

@@ -12,6 +12,7 @@ export const filesRows = {
     IpcOkWith<{ filePath: string }>
   >(),
   readLocalAudioAsDataUri: invoke<[filePath: string], IpcOkWith<{ dataUri: string }>>(),
+  showGeneratedAudioInFolder: invoke<[filePath: string], IpcMutationResult>(),
   deleteGeneratedAudio: invoke<[filePath: string], IpcMutationResult>(),
   readZmbxMediaAsBase64: invoke<[url: string], IpcOkWith<{ data: string }>>(),
   /** Keeps a small copy (a data URI) of a picture in the media folder. Its address: common/lib/media/smallPictures.ts. */

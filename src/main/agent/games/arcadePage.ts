@@ -228,6 +228,10 @@ const SCRIPT = `      const languages = JSON.parse(document.getElementById('text
       const info =
         '<svg width="18" height="18" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" ' +
         'stroke-linecap="round" aria-hidden="true"><circle cx="12" cy="12" r="10"/><path d="M12 16v-4M12 8h.01"/></svg>'
+      const gamepad =
+        '<svg width="56" height="56" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.5" ' +
+        'stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">' +
+        '<rect x="2" y="6" width="20" height="12" rx="6"/><path d="M6 12h4M8 10v4M15 13h.01M18 11h.01"/></svg>'
       const openers = []
       const isSample = (game) => game.entry.startsWith('_arcade-samples/')
 
@@ -256,8 +260,9 @@ const SCRIPT = `      const languages = JSON.parse(document.getElementById('text
         const card = add(list, 'li')
         const link = add(card, 'a')
         link.href = address(game.entry)
-        const cover = add(link, 'div', 'cover', game.icon ? '' : '🎮')
-        if (game.icon) cover.style.backgroundImage = 'url("' + address(game.icon) + '")'
+        const cover = add(link, 'div', 'cover')
+        if (!game.icon) cover.innerHTML = gamepad
+        else cover.style.backgroundImage = 'url("' + address(game.icon) + '")'
         const about = add(link, 'div', 'about')
         add(about, 'h2', '', game.name)
         const description = (isSample(game) && texts[game.id]) || game.description

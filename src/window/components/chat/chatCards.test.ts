@@ -177,13 +177,13 @@ test('a web trace counts pages, and opens only web addresses', async () => {
   expect(host.callsOf('openUrl')).toEqual([['https://example.org/'], ['https://example.org/']])
 })
 
-test('a speech clip is read from its file, or says why not', async () => {
+test('a speech clip is read from its file, or says why not, and names its voice and its file', async () => {
   freshWindow({
     readLocalAudioAsDataUri: (path) =>
-      path === 'a.wav' ? { success: true, dataUri: 'data:a' } : { success: false, error: 'invalid path' },
+      path === '/data/audio/a.wav' ? { success: true, dataUri: 'data:a' } : { success: false, error: 'invalid path' },
   })
   const clips = [
-    { ok: true, message: 'Spoken', savedFilePath: 'a.wav' },
+    { ok: true, message: 'Synthesized speech', speaker: 'Ryan', savedFilePath: '/data/audio/a.wav' },
     { message: 'Spoken', savedFilePath: 'b.wav' },
     { ok: false, message: 'No voice', savedFilePath: 'a.wav' },
     { message: 'Old', audioDataUri: 'data:b' },
@@ -200,8 +200,8 @@ test('a speech clip is read from its file, or says why not', async () => {
       card.text(),
     ]),
   ).toEqual([
-    ['data:a', 'SpokenSaved: a.wav'],
-    ['', 'Spokeninvalid pathSaved: b.wav'],
+    ['data:a', 'Voice: Ryana.wav'],
+    ['', 'Spokeninvalid pathb.wav'],
     ['', 'No voice'],
     ['data:b', 'Old'],
     ['', ''],

@@ -31,7 +31,8 @@ export function toolActionLabel(tool: string, input?: Record<string, unknown>): 
     case 'write':
       return t('AGENT_DOING_WRITE', { path })
     case 'bash':
-      return t('AGENT_DOING_COMMAND', { command: value('command') })
+      // The call itself stands above, with the command.
+      return t('AGENT_DOING_COMMAND')
     case 'navigate_page':
       return value('url') ? t('AGENT_DOING_OPEN_PAGE', { url: value('url') }) : t('AGENT_DOING_NAVIGATE')
     default:

@@ -76,7 +76,7 @@ test.each([
   { parts: [thought(0, 'streaming')], label: 'Thinking…' },
   { parts: [{ ...text, state: 'streaming' }], label: 'Writing response…' },
   { parts: [call('read', { ...running, input: { file_path: 'notes.md' } })], label: 'Reading notes.md…' },
-  { parts: [call('bash', { ...running, input: { command: 'x'.repeat(60) } })], label: `Running: ${'x'.repeat(48)}…` },
+  { parts: [call('bash', { ...running, input: { command: 'ls' } })], label: 'Running a command…' },
   { parts: [call('read', { state: 'input-streaming', input: { path: 'no' } })], label: 'Reading …' },
   {
     parts: [call('write', { state: 'input-streaming', input: { path: 'a.md', content: 'A' } })],

@@ -16,6 +16,14 @@ export function wasStopped({ state, errorText }: Omit<EndedCall, 'output'>): boo
   return state === 'output-error' && ENDED_WITH_TURN.some((text) => errorText?.endsWith(text))
 }
 
+/** The model client's words, with a list of names that only models need. */
+const UNKNOWN_TOOL = /tried to call unavailable tool/
+
+/** The model has made the tool up. */
+export function asksForUnknownTool({ state, errorText }: Omit<EndedCall, 'output'>): boolean {
+  return state === 'output-error' && UNKNOWN_TOOL.test(errorText ?? '')
+}
+
 /** Also one that answered so, for the model to read. */
 export function hasFailed(call: EndedCall): boolean {
   const { state, output } = call

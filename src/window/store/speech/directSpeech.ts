@@ -4,7 +4,7 @@
  */
 import { watch } from 'vue'
 import { abortable } from '../../../common/lib/abortable.ts'
-import { extractMessage, isAppError } from '../../../common/lib/appErrors.ts'
+import { extractMessage, isAppError, isCancellation } from '../../../common/lib/appErrors.ts'
 import { RECORDING } from '../../../common/lib/chat/messageHistory.ts'
 import { describeClip } from '../../../common/lib/speech/describeClip.ts'
 import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'
@@ -126,6 +126,8 @@ export async function transcribeDirect(audio: Blob, label: string, conversationK
       if (text !== undefined) appendTranscriptTurn(conversationKey, text, label)
     })
   } catch (failure) {
+    if (isCancellation(failure))
+      return transcription.keepForRetry(() => transcribeDirect(audio, label, conversationKey))
     const message = t('SPEECH_STT_FAILED', { error: explain(failure) })
     useErrors().report(failure, {
       category: 'inference',

@@ -79,7 +79,7 @@ test('nothing is recorded when a model was asked for, without an engine, or when
   await toggleRecording()
   expect(document.body.textContent).toContain('Press the microphone to start recording.')
   pretend(speech, {
-    readyTranscriptionForInput: () => Promise.reject(new Error('Whisper model download was cancelled')),
+    readyTranscriptionForInput: () => Promise.reject(new Error('The disk is full')),
   })
   await toggleRecording()
   pretend(speech, {
@@ -91,7 +91,7 @@ test('nothing is recorded when a model was asked for, without an engine, or when
   await toggleRecording()
   expect([starts, useErrors().recentErrors]).toMatchObject([
     [],
-    [{ code: 'inference/stt-unavailable', userMessage: 'Whisper model download was cancelled' }],
+    [{ code: 'inference/stt-unavailable', userMessage: 'The disk is full' }],
   ])
 })
 

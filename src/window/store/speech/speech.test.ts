@@ -174,7 +174,7 @@ test('what is missing says so, and unattended nobody is asked', async () => {
   await speech.readyTranscriptionUnattended()
   expect(host.callsOf('startService')).toEqual([])
   expect((await speech.missingTranscriptionModels()).map(({ repo_id }) => repo_id)).toEqual(['openai/whisper-base'])
-  await expect(speech.readyTranscriptionForInput()).rejects.toThrow('Whisper model download was cancelled')
+  await expect(speech.readyTranscriptionForInput()).rejects.toMatchObject({ code: 'user/cancelled', surface: 'silent' })
   await expect(speech.transcribe(new Blob())).rejects.toThrow(NO_TRANSCRIPTION_ENDPOINT)
   expect(speech.preparingStt).toBe(false)
 })

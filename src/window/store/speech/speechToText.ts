@@ -97,9 +97,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
   async function ensureModel(repo: string): Promise<boolean> {
     const missing: DownloadModelParam[] = await models.getMissingTranscriptionModel(repo)
     if (missing.length === 0) return false
-    await requestDownload(missing).catch((cause: unknown) => {
-      throw new Error(t('SPEECH_STT_DOWNLOAD_CANCELLED'), { cause })
-    })
+    await requestDownload(missing)
     return true
   }
 

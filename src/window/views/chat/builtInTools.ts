@@ -5,7 +5,7 @@ import { toolInputRecord } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
 import { presetDisplayName } from '../../lib/presets/names.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
-import { wasStopped } from '../../lib/tools/callEnds.ts'
+import { asksForUnknownTool, wasStopped } from '../../lib/tools/callEnds.ts'
 
 export interface ToolDrawing {
   /** A line of words; `name` is set in bold behind it. */
@@ -15,6 +15,8 @@ export interface ToolDrawing {
   request?: string
   image?: { url: string; alt: string }
   problem?: string
+  /** What the problem is about in full, for who wants to know. */
+  details?: string
 }
 
 const OWN_CARDS = new Set([
@@ -33,6 +35,7 @@ export function hasOwnCard(part: unknown): boolean {
 
 /** Nothing for a call that ended without anything to show. */
 export function drawTool(part: ToolCall): ToolDrawing {
+  if (asksForUnknownTool(part)) return { problem: t('CHAT_TOOL_UNKNOWN'), details: part.errorText }
   const input = toolInputRecord(part)
   const isRunning = part.state === 'input-streaming' || part.state === 'input-available'
   const output = part.state === 'output-available' && isRecord(part.output) ? part.output : {}

@@ -87,6 +87,15 @@ test.each([
   ],
   [call('media', 'input-streaming'), { text: 'Creating media…' }],
   [
+    call('comfyUI', 'output-error', {
+      errorText: "Model tried to call unavailable tool 'comfyUI'. Available tools: a.",
+    }),
+    {
+      problem: "The model asked for a tool that isn't there.",
+      details: "Model tried to call unavailable tool 'comfyUI'. Available tools: a.",
+    },
+  ],
+  [
     call('media', 'output-available', { input: { request: 'a sea' }, output: { success: false } }),
     { text: 'Creating media:', request: 'a sea', problem: 'Media generation failed.' },
   ],
@@ -179,7 +188,12 @@ test('what goes on is told once: by the card of a picture that is being made, el
     thread: { key: 'c' } as ShownThread,
     isLast: true,
   }
-  const isLineThere = () => mount(AssistantMessage, { props }).text().includes('Making…')
+  const isLineThere = () => {
+    const answer = mount(AssistantMessage, { props })
+    const text = answer.text()
+    answer.unmount()
+    return text.includes('Making…')
+  }
   const whileItRuns = isLineThere()
   phase = undefined
   expect([whileItRuns, isLineThere()]).toEqual([false, true])

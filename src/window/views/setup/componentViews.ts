@@ -22,7 +22,7 @@ export function backendRowView(row: BackendRowViewModel, { isBusy, pendingProduc
     canStop: row.status === 'installing',
     problem: hasFailed ? whyFailed(row) : undefined,
     infoUrl: projectPage,
-    infoTooltip: speechInfo(row.serviceName, pendingProductMode === 'voridu'),
+    infoTooltip: purposeOf(row.serviceName, pendingProductMode === 'voridu'),
     showRepair: hasFailed && row.availableInCurrentMode,
     repairDisabled: isBusy,
     // Also of a reinstallation that failed and left the component running as it was.
@@ -40,14 +40,15 @@ function whyFailed({ status, errorDetails: details }: BackendRowViewModel): stri
   return words ? `${what}: ${words}` : what
 }
 
-/** Each also names the other engine, on computers that can have it. */
-function speechInfo(service: BackendServiceName, isVoridu: boolean): string | undefined {
+/** What it is for. Speech also names the other engine, on computers that can have it. */
+function purposeOf(service: BackendServiceName, isVoridu: boolean): string | undefined {
   const isAlone = !useBackendServices().isOffered('karvex-backend')
   const pick = (alone: MessageKey, voridu: MessageKey, usual: MessageKey) =>
     t(isAlone ? alone : isVoridu ? voridu : usual)
   if (service === 'qwen3-tts-backend') return pick('SETUP_INFO_TTS_ALONE', 'SETUP_INFO_TTS_VORIDU', 'SETUP_INFO_TTS')
   if (service === 'whisper-backend') return pick('SETUP_INFO_STT_ALONE', 'SETUP_INFO_STT_VORIDU', 'SETUP_INFO_STT')
-  return undefined
+  if (service === 'llamacpp-backend' || service === 'karvex-backend') return t('SETUP_INFO_CHAT')
+  return service === 'comfyui-backend' ? t('SETUP_INFO_MEDIA') : undefined
 }
 
 /** The key plays no part: it is read a moment later, and the dot would change after the list has shown. */
