@@ -24,7 +24,7 @@ beforeAll(async () => {
   await page.reload()
   await field().waitFor()
   await choosePreset(page, 'Chat', 'Agent Maker')
-  await page.getByText(`Workspace: ${workspace}`).waitFor()
+  await page.getByText('Workspace: ~/Open day').waitFor()
 })
 afterAll(() => app?.stop())
 

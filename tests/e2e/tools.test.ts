@@ -70,7 +70,7 @@ test('the settings show which MCP servers run, what they offer, and why one does
   }
   await row('Everything').getByText('Connected · tools: 12').click()
   await row('Everything').getByText('get-sum').waitFor()
-  await panel.getByText('Crashing: The server has ended with code 3: No calendar at ~/club.ics').waitFor()
+  await row('Crashing').getByText('The server has ended with code 3: No calendar at ~/club.ics').waitFor()
 
   await row('Odd').getByRole('button', { name: 'Odd actions' }).click()
   await page.getByRole('menuitem', { name: 'Edit' }).click()
