@@ -1,0 +1,23 @@
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import type { ComfyDynamicInputWithCurrent } from '../../../common/types/media.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
+import InfoTable from './InfoTable.vue'
+
+test('what a picture was made with reads as in the settings, and a mask is shown', () => {
+  freshWindow()
+  const input = { nodeTitle: 'n', nodeInput: 'i', label: 'Mask' }
+  const table = mount(InfoTable, {
+    props: {
+      generationParameters: { batchSize: 2, showPreview: true },
+      dynamicInputs: [
+        { ...input, type: 'inpaintMask', current: 'zmbx-media://media/input/mask.png' },
+        { ...input, nodeInput: 'b', type: 'boolean', label: 'Tiled', current: false },
+      ] as ComfyDynamicInputWithCurrent[],
+    },
+  })
+  expect([table.findAll('dt, dd').map((cell) => cell.text()), table.findAll('dd img').length]).toEqual([
+    ['Batch Count', '2', 'Show Preview', 'Yes', 'Mask', '', 'Tiled', 'No'],
+    1,
+  ])
+})
