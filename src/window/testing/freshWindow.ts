@@ -45,7 +45,7 @@ export function freshWindow(answers: Answers = {}): FakeHostApi {
   // The tests' page has no list of changes to type into.
   document.execCommand = () => false
   globalThis.__ZMBX_DEMO_MODE__ = false
-  globalThis.envVars ??= { productVersion: '', gitCommit: '', gitTag: '', debugToolsEnabled: false }
+  globalThis.envVars ??= { productVersion: '', gitCommit: '', gitTag: '', debugToolsEnabled: false, dragsFiles: false }
   globalThis.__ZMBX_SHARED_USE__ = null
   endStandIns()
   // The last test's stores would go on reacting, and write into this one's files.
