@@ -133,9 +133,8 @@ function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messag
       case 'text-end':
       case 'reasoning-end':
         openParts.delete(chunk.id)
-        endThinking(chunk.id)
         // A closing chunk with a record of its own would replace the times.
-        return [chunk.type === 'reasoning-end' ? withThinkingTimes(chunk) : chunk]
+        return [chunk.type === 'reasoning-end' ? endThinking(chunk) : chunk]
       case 'tool-input-delta':
         return holdInput(chunk)
       case 'tool-input-available':
@@ -152,9 +151,10 @@ function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messag
   }
 
   /** Some models pause before they go on, and whoever watches has seen the time run until here. */
-  function endThinking(id: string): void {
-    const times = thinking.get(id)
-    if (times) times.reasoningFinished = now()
+  function endThinking<Chunk extends { id: string; providerMetadata?: Record<string, object> }>(chunk: Chunk) {
+    const times = thinking.get(chunk.id)
+    if (times) thinking.set(chunk.id, { ...times, reasoningFinished: now() })
+    return withThinkingTimes(chunk)
   }
 
   function withThinkingTimes<Chunk extends { id: string; providerMetadata?: Record<string, object> }>(chunk: Chunk) {
@@ -179,7 +179,9 @@ function createChunkShaper({ messageId, now }: Pick<AnswerStreamOptions, 'messag
   /** Ends what the client left open, so that nothing looks as if it were still being written. */
   function close(): ZmbxUiMessageChunk[] {
     const rest = inputs.entries().flatMap(([toolCallId, input]) => releaseInput(toolCallId, input))
-    const ends = openParts.entries().map(([id, type]) => withThinkingTimes({ type, id }))
+    const ends = openParts
+      .entries()
+      .map(([id, type]) => (type === 'reasoning-end' ? endThinking({ type, id }) : { type, id }))
     return [...rest, ...ends]
   }
 
