@@ -3,7 +3,7 @@
  * the page: a new window opens in the mode of its active preset.
  */
 import { defineStore } from 'pinia'
-import { ref } from 'vue'
+import { ref, shallowReactive } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
 import { isWorkflowMode, presetToMode } from '../lib/presets/modes.ts'
 import { t } from '../lib/texts.ts'
@@ -28,7 +28,7 @@ export const usePromptStore = defineStore('prompt', () => {
   let sends = 0
   /** Takes the place of the typed text as soon as the prompt bar sees it. */
   const injectedPromptText = ref<string | null>(null)
-  const submitHandlers = new Map<ModeType, SubmitHandler>()
+  const submitHandlers = shallowReactive(new Map<ModeType, SubmitHandler>())
   const cancelHandlers = new Map<ModeType, CancelHandler>()
   /** Chosen before there was a catalogue to take its preset from. */
   let startMode: ModeType | null = null
@@ -146,6 +146,8 @@ export const usePromptStore = defineStore('prompt', () => {
     whileSubmitted,
     cancelProcessing,
     injectPromptText: (text: string) => void (injectedPromptText.value = text),
+    /** The view of a mode comes with its part, after the window has opened. */
+    takesPrompts: (mode: ModeType) => submitHandlers.has(mode),
     /** One handler a mode; a later one takes the place of the earlier. */
     registerSubmitCallback: (mode: ModeType, submit: SubmitHandler) => void submitHandlers.set(mode, submit),
     registerCancelCallback: (mode: ModeType, cancel: CancelHandler) => void cancelHandlers.set(mode, cancel),

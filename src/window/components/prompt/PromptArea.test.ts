@@ -317,6 +317,21 @@ test('whoever looks at the pictures finds the question half written, and a new b
   expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
 })
 
+test('a prompt for a mode whose view is still loading is carried out when the view is there, unless one leaves', async () => {
+  const { send, prompt, controls } = await open()
+  const sent: string[] = []
+  prompt.setModeOnly('agent')
+  await send('Too early')
+  expect(controls()).toEqual(['Stop generating'])
+  prompt.setModeOnly('chat')
+  await flushPromises()
+  prompt.setModeOnly('agent')
+  await send('Tidy up')
+  prompt.registerSubmitCallback('agent', (question) => sent.push(question))
+  await flushPromises()
+  expect(sent).toEqual(['Tidy up'])
+})
+
 test('image modes keep their prompt, and share it with their panel', async () => {
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
   const { send, text, prompt, controls } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })

@@ -3,11 +3,12 @@
  * is busy only while that view's target is. A prompt that didn't get through comes back into the field.
  */
 import { storeToRefs } from 'pinia'
-import { computed, reactive, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 import { typeOver } from '../../lib/page/typeOver.ts'
 import { isChatLikeMode, promptBusy, promptOnBusyChange, showsConversation } from '../../lib/promptBusy.ts'
 import { t } from '../../lib/texts.ts'
+import { until } from '../../lib/whenever.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { useActivities } from '../../store/activities.ts'
 import { useConversations } from '../../store/chat/conversations.ts'
@@ -52,7 +53,7 @@ export function usePromptBar(onSend: () => void) {
       panelRun: laterStores.imagePanel?.processing === true,
     }),
   )
-  /** The send whose files aren't there yet: its prompt stays in the field until then. */
+  /** The send whose files, or whose mode's view, aren't there yet: its prompt stays in the field until then. */
   const waitingSend = shallowRef<symbol | null>(null)
   const isReady = computed(() => !prompt.promptSubmitted && !isProcessing.value && !waitingSend.value)
   const isReadingAhead = computed(() => isChatLike.value && settings.kmWarmupBlocking && settings.isTrevaneKmRag)
@@ -77,22 +78,24 @@ export function usePromptBar(onSend: () => void) {
     else if (isEmpty && needsText.value) toast.error(t('COM_ERROR_NO_MESSAGE'))
     else {
       onSend()
-      if (attachments.isComing) void sendWithFiles()
+      if (attachments.isComing || !prompt.takesPrompts(mode.value)) void sendOnceReady()
       else void prompt.submitPrompt(text.value)
     }
   }
 
-  async function sendWithFiles(): Promise<void> {
+  async function sendOnceReady(): Promise<void> {
     const send = Symbol()
     waitingSend.value = send
     const isComplete = await attachments.allThere()
+    await until(() => prompt.takesPrompts(mode.value) || waitingSend.value !== send)
     if (waitingSend.value !== send) return
     waitingSend.value = null
-    if (isComplete) await prompt.submitPrompt(text.value)
+    if (isComplete && problems.value.length === 0) await prompt.submitPrompt(text.value)
   }
 
   /** Whoever goes elsewhere takes the prompt along, unsent, and can use it there. */
   watch([mode, () => conversations.activeKey], () => (waitingSend.value = null), { flush: 'sync' })
+  onScopeDispose(() => (waitingSend.value = null))
 
   function stop(): void {
     waitingSend.value = null
