@@ -1,12 +1,13 @@
 /**
- * Checks that types can't make: who may import whom, the format, the linter's rules, and texts that the window asks for.
- * It also prints how many rows of the wire still wait for their subsystem. `--fix` writes the format instead.
+ * Checks that types can't make: who may import whom, exports that nothing imports, the format, the linter's rules, and
+ * texts that the window asks for. `--fix` mends what needs no thought.
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import type { Preset, PresetVariant } from '../src/common/types/preset.ts'
 import type { SamplePrompt } from '../src/common/types/sharedUse.ts'
+import { needlessExports, takeBack } from './needlessExports.ts'
 
 const root = join(import.meta.dirname, '..')
 const source = join(root, 'src')
@@ -40,10 +41,10 @@ const windowMayNotImport: Record<string, string[]> = {
 /** Their callers show English words of their own: nobody translates them. */
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
-const problems = [...importProblems(), ...(await textProblems()), ...(await phonePageProblems())]
+const fix = process.argv.includes('--fix')
+const problems = [...importProblems(), ...exportProblems(), ...(await textProblems()), ...(await phonePageProblems())]
 for (const problem of problems) console.error(problem)
 
-const fix = process.argv.includes('--fix')
 const failedTools = [
   tool('oxfmt', fix ? [] : ['--check'], 'vite.config.ts', 'vitest.config.ts'),
   tool('oxlint', fix ? ['--quiet', '--fix'] : ['--quiet']),
@@ -89,6 +90,15 @@ function importProblems(): string[] {
 /** The kernel stands below the others. */
 function isNamedType(room: string, isType: string | undefined): boolean {
   return isType !== undefined && room !== 'kernel' && room !== 'observability'
+}
+
+/** `--fix` takes the `export` away. */
+function exportProblems(): string[] {
+  const configurations = ['vite.config.ts', 'vitest.config.ts'].map((name) => join(root, name))
+  const folders = ['src', 'tests', 'scripts'].flatMap((name) => sourceFiles(join(root, name)))
+  const needless = needlessExports([...folders, ...configurations]).filter(({ file }) => !configurations.includes(file))
+  if (fix) takeBack(needless)
+  return fix ? [] : needless.map(({ file, name }) => `${relative(root, file)}: nothing imports ${name}`)
 }
 
 function fitsInMain(file: string, room: string, target: string): boolean {
