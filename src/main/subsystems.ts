@@ -126,7 +126,7 @@ import { createSharedUse } from './sharedUse/sharedUse.ts'
 const SOURCE = 'host-backend'
 const warn = (message: string) => log.warn(message, SOURCE)
 
-export type Subsystems = ReturnType<typeof buildSubsystems>
+type Subsystems = ReturnType<typeof buildSubsystems>
 
 /** `zmbxMedia` is older: the browser was told of it at its start. */
 export function buildSubsystems(zmbxMedia: ZmbxMedia) {

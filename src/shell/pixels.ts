@@ -2,7 +2,7 @@ import type { Size } from './desktop.ts'
 import type { Picture } from './png.ts'
 
 /** Four bytes a pixel as window systems give them: blue, green, red, and one that carries nothing. */
-export interface ScreenImage extends Size {
+interface ScreenImage extends Size {
   data: Uint8Array
 }
 

@@ -1,7 +1,7 @@
 /** What the browser gives to screen readers, which isn't all that stands in the document. */
 import type { Page } from 'playwright-core'
 
-export interface AccessNode {
+interface AccessNode {
   role: string
   name: string
   /** Of a region whose changes are said by themselves. */

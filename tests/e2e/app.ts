@@ -34,7 +34,7 @@ export interface AppFolders {
   temporary: string
 }
 
-export interface AppOptions {
+interface AppOptions {
   env?: Record<string, string>
   /** As on a new computer: nothing is installed and nothing chosen, so the window opens on set-up, not on the workbench. */
   fresh?: boolean
@@ -42,7 +42,7 @@ export interface AppOptions {
   prepare?(folders: AppFolders): Promise<void> | void
 }
 
-export interface ExitState {
+interface ExitState {
   code: number | null
   signal: NodeJS.Signals | null
 }

@@ -13,7 +13,7 @@ export interface HubFile {
   status?: number
 }
 
-export interface GgufHub {
+interface GgufHub {
   endpoint: string
   /** "GET /path 0-1023", "HEAD /path", in order. */
   requests: string[]

@@ -5,7 +5,7 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-export interface EndpointRequest {
+interface EndpointRequest {
   method: string
   path: string
   headers: IncomingHttpHeaders

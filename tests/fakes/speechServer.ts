@@ -6,7 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { hum } from './sound.ts'
 
-export interface SpeechRequest {
+interface SpeechRequest {
   path: string
   authorization?: string
   /** The JSON of a speech request, or the form's fields; of a file its size. */
@@ -14,7 +14,7 @@ export interface SpeechRequest {
 }
 
 /** How the next request is answered; after it, as usual. */
-export type SpeechBehaviour =
+type SpeechBehaviour =
   | 'verbose'
   | 'plain'
   | 'html'

@@ -6,7 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gunzipSync } from 'node:zlib'
 
-export interface CollectedSpan {
+interface CollectedSpan {
   id: string
   parentId: string
   traceId: string

@@ -50,7 +50,7 @@ const x11: { createClient(options: { display: string; shm: false }, done: Done<C
 
 export const hasXServer = spawnSync('Xvfb', ['-help']).error === undefined
 
-export interface TestWindow {
+interface TestWindow {
   title?: string
   colour: number
   x: number

@@ -10,7 +10,7 @@ import type { EncodeValue } from '../../src/common/lib/vram/ggufWriter.ts'
 import english from '../../src/window/i18n/en-US.json' with { type: 'json' }
 import { writeGguf, type Tensor } from './ggufFile.ts'
 
-export interface ScriptedAnswer {
+interface ScriptedAnswer {
   /** What has to stand in the prompt; the last such answer of a script counts. Empty: always. */
   when: string
   say: string

@@ -4,7 +4,7 @@ export const WEB_CAPABILITY_ID = 'web'
 export const NOTIFY_CAPABILITY_ID = 'notify'
 /** What a session has when its configuration names nothing, and what a new one starts with. */
 export const DEFAULT_CAPABILITY_IDS = ['media', 'web-debug', 'rag', WEB_CAPABILITY_ID, NOTIFY_CAPABILITY_ID]
-export const MCP_CAPABILITY_PREFIX = 'mcp:'
+const MCP_CAPABILITY_PREFIX = 'mcp:'
 export const GAME_STUDIO_ID = 'game-studio'
 export const GAME_STUDIO_QUICK_ID = 'game-studio-quick'
 /** The capabilities that declare the end of a planning phase. */

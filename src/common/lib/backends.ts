@@ -118,7 +118,7 @@ export function backendsWhere(test: (backend: Backend) => boolean | undefined): 
 }
 
 export const HUB_SERVICES = backendsWhere(({ usesModelHub }) => usesModelHub)
-export const ON_DEMAND_BACKENDS = backendsWhere(({ startsOnDemand }) => startsOnDemand)
+const ON_DEMAND_BACKENDS = backendsWhere(({ startsOnDemand }) => startsOnDemand)
 
 export function isOnDemandBackend(service: string): boolean {
   return ON_DEMAND_BACKENDS.some((name) => name === service)

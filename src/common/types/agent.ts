@@ -14,7 +14,7 @@ const localBackend = z.enum(['llamaCPP', 'karvex'])
 
 /* Turns */
 
-export const AgentModeModelConfigSchema = z.discriminatedUnion('source', [
+const AgentModeModelConfigSchema = z.discriminatedUnion('source', [
   z.object({
     source: z.literal('local'),
     /** As the local server serves it, with `---` for `/`. */
@@ -42,7 +42,7 @@ export const AgentModeModelConfigSchema = z.discriminatedUnion('source', [
 ])
 export type AgentModeModelConfig = z.infer<typeof AgentModeModelConfigSchema>
 
-export const AgentToolSpecSchema = z.object({
+const AgentToolSpecSchema = z.object({
   name: nonEmpty,
   description: z.string(),
   inputSchema: openRecord,
@@ -53,7 +53,7 @@ export const AgentToolSpecSchema = z.object({
 export type AgentToolSpec = z.infer<typeof AgentToolSpecSchema>
 
 /** Where an Answer came from that started a turn. */
-export const AgentAnswerOriginSchema = z.object({
+const AgentAnswerOriginSchema = z.object({
   channel: z.enum(channelKinds),
   /** The platform's reference that a reply to the Answer names. */
   replyTo: z.string().optional(),
@@ -121,7 +121,7 @@ export interface AgentCapabilityListingOptions {
 /* Sessions */
 
 /** Every field is optional, so that a file from before a field existed still reads. */
-export const AgentSessionSettingsSchema = z.object({
+const AgentSessionSettingsSchema = z.object({
   backend: z.enum(llmBackendTypes).optional(),
   cloudProviderId: z.string().optional(),
   device: z.object({ id: z.string(), uuid: z.string().nullish() }).optional(),
@@ -142,7 +142,7 @@ export const AgentSessionSettingsSchema = z.object({
 })
 export type AgentSessionSettings = z.infer<typeof AgentSessionSettingsSchema>
 
-export const AgentTaskStepSchema = z.object({ id: z.string(), prompt: z.string() })
+const AgentTaskStepSchema = z.object({ id: z.string(), prompt: z.string() })
 export type AgentTaskStep = z.infer<typeof AgentTaskStepSchema>
 
 export const AgentSessionRecordSchema = z.object({
@@ -192,7 +192,7 @@ export type AgentWorkspaceState = z.infer<typeof AgentWorkspaceStateSchema>
 
 /* Tasks. Times are milliseconds since 1970; Steps count from 1. */
 
-export const AgentTaskOutcomeSchema = z.object({
+const AgentTaskOutcomeSchema = z.object({
   kind: z.enum(['completed', 'failed', 'stopped']),
   at: z.number(),
   /** Absent when a Scheduled Run failed before it had a session. */
@@ -206,7 +206,7 @@ export const AgentTaskOutcomeSchema = z.object({
 export type AgentTaskOutcome = z.infer<typeof AgentTaskOutcomeSchema>
 
 /** The marker of a run in flight. */
-export const AgentTaskActiveRunSchema = z.object({
+const AgentTaskActiveRunSchema = z.object({
   sessionId: z.string(),
   stepIndex: z.number(),
   stepCount: z.number(),
@@ -220,7 +220,7 @@ export type AgentTaskScheduleUnit = (typeof AGENT_TASK_SCHEDULE_UNITS)[number]
 /** Not enforced by the schema, so that one hand-edited Task can't make the whole file unreadable. */
 export const MIN_SCHEDULE_MINUTES = 5
 
-export const AgentTaskScheduleSchema = z.object({
+const AgentTaskScheduleSchema = z.object({
   every: z.int().min(1),
   unit: z.enum(AGENT_TASK_SCHEDULE_UNITS),
   /** The first slot; for days and weeks it also fixes the time of day. */

@@ -12,9 +12,9 @@ const openRecord = z.record(z.string(), z.unknown())
 
 /* The model */
 
-export const ChatBackendSchema = z.enum(['llamaCPP', 'karvex', 'cloud'])
+const ChatBackendSchema = z.enum(['llamaCPP', 'karvex', 'cloud'])
 
-export const ChatEmbeddingServiceSchema = z.enum(['llamacpp-backend', 'karvex-backend'])
+const ChatEmbeddingServiceSchema = z.enum(['llamacpp-backend', 'karvex-backend'])
 
 /** What a local backend must load before the turn streams. */
 export const ChatReadinessSchema = z.object({
@@ -44,7 +44,7 @@ export type ChatTraceContext = {
 }
 
 /** Everything the main process needs to call the model, captured when the turn was submitted. */
-export const ChatModelConfigSchema = z.object({
+const ChatModelConfigSchema = z.object({
   backend: ChatBackendSchema,
   /** For a local backend every `/` of the repository path is written `---`; for `cloud` the provider's id, verbatim. */
   modelId: z.string(),
@@ -82,7 +82,7 @@ export interface ModelLimits {
 /* Tools */
 
 /** A tool as the model sees it; its body runs in the main process, selected by name. */
-export const ChatToolSpecSchema = z.object({
+const ChatToolSpecSchema = z.object({
   name: z.string().min(1),
   description: z.string(),
   inputSchema: openRecord,
@@ -90,10 +90,10 @@ export const ChatToolSpecSchema = z.object({
 export type ChatToolSpec = z.infer<typeof ChatToolSpecSchema>
 
 /** A media call whose `workflow` is not one of `names` gets `defaultWorkflow`; with no names nothing is repaired. */
-export const WorkflowRepairDataSchema = z.object({ names: z.array(z.string()), defaultWorkflow: z.string() })
+const WorkflowRepairDataSchema = z.object({ names: z.array(z.string()), defaultWorkflow: z.string() })
 export type WorkflowRepairData = z.infer<typeof WorkflowRepairDataSchema>
 
-export const ToolRepairDataSchema = z.object({
+const ToolRepairDataSchema = z.object({
   comfyUI: WorkflowRepairDataSchema.optional(),
   comfyUiImageEdit: WorkflowRepairDataSchema.optional(),
 })
@@ -143,7 +143,7 @@ export const ConversationLegacyStateSchema = z.object({
 })
 export type ConversationLegacyState = z.infer<typeof ConversationLegacyStateSchema>
 
-export const ConversationHydratedThreadSchema = z.object({ id: z.string(), ...threadFields })
+const ConversationHydratedThreadSchema = z.object({ id: z.string(), ...threadFields })
 export type ConversationHydratedThread = z.infer<typeof ConversationHydratedThreadSchema>
 
 /** `empty`: nothing was ever written. */
@@ -161,12 +161,12 @@ export type ConversationBootstrap =
 /* The turn */
 
 /** Only `id` and `role` are checked; parts and metadata cross unchanged and are taken for what the window made them. */
-export const ChatMessageSchema = z
+const ChatMessageSchema = z
   .looseObject({ id: z.string(), role: z.string() })
   .transform((message): unknown => message)
   .pipe(z.custom<ZmbxUiMessage>())
 
-export const ChatRagRequestSchema = z.object({
+const ChatRagRequestSchema = z.object({
   query: z.string(),
   documentHashes: z.array(z.string()).min(1),
   /** The partner's knowledge manager: whole groups from each document. */
@@ -182,7 +182,7 @@ export type ChatRagRequest = z.infer<typeof ChatRagRequestSchema>
 export type TurnSearch = ChatRagRequest & { conversationKey: string; previousQuery?: string }
 
 /** The thread fields that are written together with the messages. */
-export const ChatTurnPersistSchema = z.object({
+const ChatTurnPersistSchema = z.object({
   meta: ConversationThreadMetaSchema.nullable(),
   ragHashes: z.array(z.string()),
   lastMainKey: z.string().nullish(),
@@ -201,7 +201,7 @@ const homeAgentModels = z.array(
 const homeAgentDevices = z.array(z.looseObject({ id: z.string(), name: z.string() }))
 
 /** The settings picture that the Home Agent's own tools read and compare against. */
-export const HomeAgentInferenceSnapshotSchema = z.object({
+const HomeAgentInferenceSnapshotSchema = z.object({
   backend: ChatBackendSchema,
   current: z.object({
     model: z.string().nullable(),
@@ -251,11 +251,11 @@ export const ChatTurnRequestSchema = z.object({
 })
 export type ChatTurnRequest = z.infer<typeof ChatTurnRequestSchema>
 
-export const ChatTurnSubmitResultSchema = z.object({ turnId: z.string() })
+const ChatTurnSubmitResultSchema = z.object({ turnId: z.string() })
 export type ChatTurnSubmitResult = z.infer<typeof ChatTurnSubmitResultSchema>
 
 /** A live turn's chunks so far; only events above `sequence` are to be applied on top. */
-export const ChatTurnResumeSchema = z.object({
+const ChatTurnResumeSchema = z.object({
   turnId: z.string(),
   chunks: z.array(openRecord.pipe(z.custom<ZmbxUiMessageChunk>())),
   sequence: z.number(),
@@ -263,7 +263,7 @@ export const ChatTurnResumeSchema = z.object({
 export type ChatTurnResume = z.infer<typeof ChatTurnResumeSchema>
 
 const succeeded = z.literal(true)
-export const ChatTurnResumeResultSchema = z.discriminatedUnion('active', [
+const ChatTurnResumeResultSchema = z.discriminatedUnion('active', [
   z.object({ success: succeeded, active: z.literal(false) }),
   ChatTurnResumeSchema.extend({ success: succeeded, active: z.literal(true) }),
 ])
@@ -273,7 +273,7 @@ export const ChatSummarizeRequestSchema = z.object({ messagesText: z.string(), m
 export type ChatSummarizeRequest = z.infer<typeof ChatSummarizeRequestSchema>
 
 /** One run of the nested media specialist; made and used inside the main process. */
-export const MediaAgentRunRequestSchema = MediaAgentCatalogSchema.extend({
+const MediaAgentRunRequestSchema = MediaAgentCatalogSchema.extend({
   /** The delegating tool call's id. */
   runKey: z.string().min(1),
   /** The parent turn's conversation or agent session, within which the run nests. */
@@ -288,7 +288,7 @@ export const MediaAgentRunRequestSchema = MediaAgentCatalogSchema.extend({
 })
 export type MediaAgentRunRequest = z.infer<typeof MediaAgentRunRequestSchema>
 
-export const MediaAgentRunResultSchema = z.object({
+const MediaAgentRunResultSchema = z.object({
   text: z.string(),
   steps: z.array(z.object({ toolName: z.string(), input: z.unknown(), output: z.unknown() })),
 })

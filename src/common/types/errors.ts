@@ -4,7 +4,7 @@
  */
 import type { CodedText } from '../lib/codedTexts.ts'
 
-export type AppErrorCategory =
+type AppErrorCategory =
   | 'backend'
   | 'inference'
   | 'generation'
@@ -13,7 +13,7 @@ export type AppErrorCategory =
   | 'validation'
   | 'model'
   | 'unknown'
-export type AppErrorSeverity = 'info' | 'warning' | 'error' | 'fatal'
+type AppErrorSeverity = 'info' | 'warning' | 'error' | 'fatal'
 /** Where the user meets it; `inline` and `silent` are shown by the caller, or not at all. */
 export type AppErrorSurface = 'toast' | 'inline' | 'modal' | 'silent'
 

@@ -17,14 +17,14 @@ import type {
 } from './manifest.ts'
 
 /** The members without a row. */
-export interface IpcExtraBridgeMembers {
+interface IpcExtraBridgeMembers {
   /** The path on disk of a file that the user dropped or picked; the browser tells it only after a moment. */
   getFilePath(file: object): Promise<string>
   /** Calls back with each event of the kernel event stream until the returned function is called. */
   onKernelEvent(callback: (event: KernelEvent) => void): () => void
 }
 
-export type BridgeMemberFor<Name extends ChannelName> = Name extends InvokeChannelName
+type BridgeMemberFor<Name extends ChannelName> = Name extends InvokeChannelName
   ? (...args: ChannelArgs<Name>) => Promise<ChannelResult<Name>>
   : Name extends SendChannelName
     ? (...args: ChannelArgs<Name>) => void

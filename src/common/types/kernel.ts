@@ -23,7 +23,7 @@ export type KernelEventScope =
       runId: string
     }
 
-export interface KernelEventEnvelope {
+interface KernelEventEnvelope {
   scope: KernelEventScope
   /** Counts every event of this process run from 1, whatever its scope, also those that no window received. */
   seq: number
@@ -40,7 +40,7 @@ export interface AgentToolImagePayload {
   label: string
 }
 
-export interface AgentTurnStatePayload {
+interface AgentTurnStatePayload {
   type: 'agent-turn-state'
   sessionId: string
   turnId: string
@@ -112,7 +112,7 @@ export type ActivityCategory =
   | 'generation'
   | 'setup'
   | 'unknown'
-export type ActivityScope = { kind: 'global' } | { kind: 'chat'; conversationKey: string } | { kind: 'imageGen' }
+type ActivityScope = { kind: 'global' } | { kind: 'chat'; conversationKey: string } | { kind: 'imageGen' }
 export type ActivityState = 'active' | 'done' | 'failed' | 'cancelled'
 
 export interface KernelActivity {
@@ -186,7 +186,7 @@ export type KernelEventPayload =
       inferenceProfile?: KernelInferenceProfile | null
     }
 
-export type KernelEventType = KernelEventPayload['type']
+type KernelEventType = KernelEventPayload['type']
 export type KernelPayloadOf<Type extends KernelEventType> = Extract<KernelEventPayload, { type: Type }>
 export type KernelEvent = KernelEventPayload & KernelEventEnvelope
 /** One kind of event: `KernelEventOf<'chat-chunk'>`. */

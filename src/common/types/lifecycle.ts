@@ -63,7 +63,7 @@ export type InFlightWorkState =
   | StepState
 
 /** `starting`: the models are still being verified, before the first Step exists. */
-export type TaskRunWorkState = StepState | { status: 'starting' }
+type TaskRunWorkState = StepState | { status: 'starting' }
 
 export type InFlightWorkItem =
   | { kind: 'agent-turn'; name?: string; state: InFlightWorkState }

@@ -7,13 +7,13 @@ import type { ArtifactRunOwner } from './lifecycle.ts'
 import { ComfyInputSchema, ComfyUiPresetSchema, type ComfyInput } from './preset.ts'
 
 /** The panel a run belongs to, and the gallery bucket its items land in. */
-export const ArtifactRunModeSchema = z.enum(['imageGen', 'imageEdit', 'video'])
+const ArtifactRunModeSchema = z.enum(['imageGen', 'imageEdit', 'video'])
 export type ArtifactRunMode = z.infer<typeof ArtifactRunModeSchema>
 
 /* Gallery items */
 
 /** `queued` and `generating` are in flight; the others never change again. */
-export type MediaItemState = 'queued' | 'generating' | 'done' | 'stopped' | 'failed'
+type MediaItemState = 'queued' | 'generating' | 'done' | 'stopped' | 'failed'
 
 export interface GenerationSettings {
   preset?: string
@@ -120,7 +120,7 @@ export interface MediaFileHandlers {
 
 /* Runs */
 
-export const ArtifactRunParamsSchema = z.object({
+const ArtifactRunParamsSchema = z.object({
   prompt: z.string(),
   negativePrompt: z.string(),
   /** -1 asks for a random one. */

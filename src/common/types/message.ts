@@ -23,7 +23,7 @@ export interface LlamaCppTimings {
 }
 
 /** The estimated GPU energy of one answer. */
-export interface ChatTurnEnergy {
+interface ChatTurnEnergy {
   wattHours: number
   outputTokens: number
 }

@@ -19,11 +19,11 @@ const samplingFields = {
   repetitionPenalty: z.number().optional(),
 }
 
-export const SamplingProfileSchema = z.object(samplingFields)
+const SamplingProfileSchema = z.object(samplingFields)
 export type SamplingProfile = z.infer<typeof SamplingProfileSchema>
 
 /** The publisher's recommendations: a shared base, and what differs for turns that think and turns that do not. */
-export const InferenceDefaultsSchema = z.object({
+const InferenceDefaultsSchema = z.object({
   ...samplingFields,
   thinking: SamplingProfileSchema.optional(),
   instruct: SamplingProfileSchema.optional(),

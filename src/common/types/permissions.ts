@@ -8,7 +8,7 @@ import { z } from 'zod'
 export const PermissionGrantOriginSchema = z.enum(['remember', 'pre-grant'])
 export type PermissionGrantOrigin = z.infer<typeof PermissionGrantOriginSchema>
 
-export const PermissionGrantSchema = z.object({
+const PermissionGrantSchema = z.object({
   key: z.string().min(1).max(200),
   origin: PermissionGrantOriginSchema,
   /** Milliseconds since 1970. */
@@ -22,7 +22,7 @@ export const PermissionGrantsFileSchema = z.object({
 })
 export type PermissionGrantsFile = z.infer<typeof PermissionGrantsFileSchema>
 
-export const PermissionsPromptBodySchema = z.discriminatedUnion('kind', [
+const PermissionsPromptBodySchema = z.discriminatedUnion('kind', [
   /** Would a remote turn of the Home Agent take a question for this conversation? */
   z.object({ kind: z.literal('is-remote') }),
   /** Ask, unless skipping, and download; the models are `DownloadModelParam`s, passed through untouched. */

@@ -45,7 +45,7 @@ const isShallow = (value: unknown) => !isTooDeep(value)
 const NESTED_TOO_DEEP = 'Invalid input: nested too deep'
 
 /** Checks the graph where the application reads it and hands it on untouched, key order included. */
-export const ComfyUIApiWorkflowSchema = z
+const ComfyUIApiWorkflowSchema = z
   .custom<ComfyUIApiWorkflow>(isRecord, 'Invalid input: expected a workflow')
   .refine(isShallow, NESTED_TOO_DEEP)
   .superRefine((workflow, context) => {
@@ -75,7 +75,7 @@ const settingFields = {
   defaultValue: z.union([z.string(), z.number(), z.boolean()]).optional(),
 }
 
-export const SettingSchema = z.object({
+const SettingSchema = z.object({
   ...settingFields,
   /** Binds the setting to a standard generation parameter. */
   settingName: z
@@ -115,7 +115,7 @@ export const ComfyInputSchema = z
   })
 export type ComfyInput = z.infer<typeof ComfyInputSchema>
 
-export const RequiredModelSchema = z.object({
+const RequiredModelSchema = z.object({
   /** The model folder's path key. */
   type: z.string(),
   /** "owner/repository/path in the repository". */
@@ -125,10 +125,10 @@ export const RequiredModelSchema = z.object({
 })
 export type RequiredModel = z.infer<typeof RequiredModelSchema>
 
-export const MegapixelOptionSchema = z.object({ label: z.string(), totalPixels: z.number() })
+const MegapixelOptionSchema = z.object({ label: z.string(), totalPixels: z.number() })
 export type MegapixelOption = z.infer<typeof MegapixelOptionSchema>
 
-export const ResolutionConfigSchema = z.object({
+const ResolutionConfigSchema = z.object({
   megapixels: z.array(MegapixelOptionSchema),
   /** Written as "16/9". */
   aspectRatios: z.array(z.string()),
@@ -136,7 +136,7 @@ export const ResolutionConfigSchema = z.object({
 })
 export type ResolutionConfig = z.infer<typeof ResolutionConfigSchema>
 
-export const PresetVariantSchema = z.object({
+const PresetVariantSchema = z.object({
   name: z.string(),
   displayName: z.string().optional(),
   removeSettings: z.array(z.string()).optional(),

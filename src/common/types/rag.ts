@@ -104,7 +104,7 @@ export interface EmbedInquiry {
   perDocResults?: number
 }
 
-export interface WarmupGroup {
+interface WarmupGroup {
   groupId: string
   content: string
 }

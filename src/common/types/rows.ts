@@ -6,7 +6,7 @@
 import type { CodedText } from '../lib/codedTexts.ts'
 
 /** Who registers the handler: the main process's registries, or the Home Agent service for itself. */
-export type IpcOwner = 'main' | 'homeAgent'
+type IpcOwner = 'main' | 'homeAgent'
 
 export interface InvokeRow<Args extends unknown[] = unknown[], Result = unknown> {
   kind: 'invoke'

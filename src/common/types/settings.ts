@@ -13,7 +13,7 @@ import { BackendVersionSchema, llamaCppBuildVariants } from './services.ts'
 export const productModes = ['studio', 'essentials', 'voridu'] as const
 export type ProductMode = (typeof productModes)[number]
 
-export const sharedUseTemplates = ['tradeShow', 'classroom', 'custom'] as const
+const sharedUseTemplates = ['tradeShow', 'classroom', 'custom'] as const
 export type SharedUseTemplate = (typeof sharedUseTemplates)[number]
 
 /** What Shared Use locks and allows. */
@@ -52,7 +52,7 @@ export const SharedUseOptionsSchema = z.object({
 })
 
 /** The GPU that the user picked in the setup wizard, told apart as well as the probe allowed. */
-export const PreferredDeviceSchema = z.object({
+const PreferredDeviceSchema = z.object({
   name: z.string(),
   gpuDeviceId: z.string().nullable(),
   uuid: z.string().nullable().optional(),
@@ -104,7 +104,7 @@ export function resolveProductMode(settings: Pick<LocalSettings, 'productMode'>)
 }
 
 /** What the setup wizard shows of a mode: keys of interface texts, not texts. */
-export const ProductModeUiSchema = z.object({
+const ProductModeUiSchema = z.object({
   i18n: z.object({
     titleOne: z.string(),
     titleTwo: z.string(),

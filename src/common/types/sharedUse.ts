@@ -6,9 +6,9 @@ import { z } from 'zod'
 import { isHashedDemoPasscode } from '../lib/sharedUse/passcodeForm.ts'
 import { SharedUseOptionsSchema, type LocalSettings, type SharedUseOptions } from './settings.ts'
 
-export const demoProfileModes = ['chat', 'imageGen', 'imageEdit', 'video'] as const
+const demoProfileModes = ['chat', 'imageGen', 'imageEdit', 'video'] as const
 
-export const SamplePromptSchema = z.object({
+const SamplePromptSchema = z.object({
   title: z.string(),
   description: z.string(),
   /** The exact text that may be sent while the prompt box is locked. */
@@ -18,7 +18,7 @@ export const SamplePromptSchema = z.object({
 })
 export type SamplePrompt = z.infer<typeof SamplePromptSchema>
 
-export const DemoPresetOverridesSchema = z.record(
+const DemoPresetOverridesSchema = z.record(
   z.string(),
   z.object({
     settings: z

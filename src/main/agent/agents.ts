@@ -34,7 +34,7 @@ import { createWindowTools } from './tools/windowTools.ts'
 import { createTurnEnds } from './turns/turnEnds.ts'
 import { createVisitorFolder } from './visitorFolder.ts'
 
-export interface AgentsDeps {
+interface AgentsDeps {
   orchestrator: Orchestrator
   userWaits: UserWaits
   permissions: Permissions

@@ -22,7 +22,7 @@ export interface SharedUseRunRequest {
   showPreview?: boolean
 }
 
-export type SharedUseRunDecision =
+type SharedUseRunDecision =
   | {
       preset: ComfyUiPreset
       inputs: ArtifactRunInput[]

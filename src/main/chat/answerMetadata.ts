@@ -14,7 +14,7 @@ export interface ComputeFigures {
   computeEnergyWhSince?(sinceMs: number, deviceName?: string): number | undefined
 }
 
-export interface AnswerMetadataOptions extends ComputeFigures {
+interface AnswerMetadataOptions extends ComputeFigures {
   model: ChatModelConfig
   /** The server's newest timings. */
   timings(): LlamaCppTimings | undefined

@@ -14,7 +14,7 @@ import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../common/types/messag
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { attachScreenshotFollowUps, captureOf, toolModelOutput } from './tools/toolModelOutput.ts'
 
-export interface MessageOptions {
+interface MessageOptions {
   supportsVision: boolean
   /** Ids of prompts that this model won't have: the next one is asked without them. */
   refusedPrompts?: ReadonlySet<string>
@@ -25,7 +25,7 @@ export interface MessageOptions {
 type FilePart = Extract<ZmbxUiMessagePart, { type: 'file' }>
 
 /** Pictures of the conversation that a request carries; those of the newest prompt always go along. */
-export const MAX_MODEL_IMAGES = 4
+const MAX_MODEL_IMAGES = 4
 
 export async function prepareChatMessages(messages: ZmbxUiMessage[], options: MessageOptions): Promise<ModelMessage[]> {
   // Threads from before messages had parts hold nothing that a model could read.

@@ -18,7 +18,7 @@ import { attachScreenshotFollowUps, captureOf } from './tools/toolModelOutput.ts
 import { buildChatTools, repairChatToolCall } from './tools/toolSet.ts'
 import { withoutWrittenCalls } from './writtenMarkup.ts'
 
-export interface ModelLoopOptions extends Pick<AnswerStreamOptions, 'send'> {
+interface ModelLoopOptions extends Pick<AnswerStreamOptions, 'send'> {
   turn: RunningTurn
   request: ChatTurnRequest
   instructions: string
@@ -30,7 +30,7 @@ export interface ModelLoopOptions extends Pick<AnswerStreamOptions, 'send'> {
 }
 
 /** Model calls of a turn that has tools. */
-export const MAX_CHAT_STEPS = 20
+const MAX_CHAT_STEPS = 20
 
 export async function runModelLoop(
   { models, queue, readMediaAsDataUri: readMedia, tools: bodies, figures }: ChatTurnDeps,

@@ -43,7 +43,7 @@ export interface ChatReadinessDeps
   warn(message: string): void
 }
 
-export interface ChatReadinessOptions {
+interface ChatReadinessOptions {
   /** The caller has waited for the GPU already. */
   skipGpuAdmission?: boolean
   /** Ends the wait, and what is shown of it; a load that has begun goes on, unless somebody waits for another model. */

@@ -16,7 +16,7 @@ import { entriesBelow } from './entriesBelow.ts'
 import { parseShardName, shardsOnDisk } from './shards.ts'
 import { isUnfinished } from './tempFolders.ts'
 
-export type ResolvedModelPath = { path: string } | { error: string }
+type ResolvedModelPath = { path: string } | { error: string }
 
 /** The real path of something strictly inside a model folder that isn't, and doesn't hold, a model folder itself. */
 export function resolveModelPath(paths: ModelPaths, path: string): ResolvedModelPath {
@@ -68,7 +68,7 @@ export async function deleteModel(
  * Removes the folders that a deletion left empty, up to the configured folder. Gives up quietly. A projector, which lets a
  * model see, is of no use without one and listed nowhere, so nobody else would ever remove it.
  */
-export async function pruneEmptyModelDirs(paths: ModelPaths, deleted: string) {
+async function pruneEmptyModelDirs(paths: ModelPaths, deleted: string) {
   const folders = modelFolders(paths)
   let current = dirname(deleted)
   try {
@@ -89,7 +89,7 @@ export async function pruneEmptyModelDirs(paths: ModelPaths, deleted: string) {
 }
 
 /** Where ComfyUI keeps second copies of a model, for the kinds that its nodes load from its own tree. */
-export function mirroredModelPaths(paths: ModelPaths, deleted: string, comfyUiModels: string | undefined): string[] {
+function mirroredModelPaths(paths: ModelPaths, deleted: string, comfyUiModels: string | undefined): string[] {
   if (!comfyUiModels) return []
   return Object.entries(COMFYUI_MIRRORED_PATH_KEYS).flatMap(([pathKey, mirrorFolder]) => {
     const folder = paths[pathKey]

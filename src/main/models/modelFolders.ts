@@ -22,7 +22,7 @@ import {
 import type { Log } from '../observability/log.ts'
 import { SHIPPED_MODEL_FOLDERS } from './shippedModelFolders.ts'
 
-export interface ModelFoldersDeps {
+interface ModelFoldersDeps {
   configPath: string
   /** The folders that the release ships; they fill in what the configuration lacks. */
   shippedPath?: string

@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, type Dirent } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
-export interface ShardName {
+interface ShardName {
   stem: string
   index: number
   /** As written, with its leading zeros. */

@@ -9,7 +9,7 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 import type { Log } from '../observability/log.ts'
 import { entriesBelow } from './entriesBelow.ts'
 
-export const TMP_FOLDER_PATTERN = /^[0-9a-f]{16}_tmp$/
+const TMP_FOLDER_PATTERN = /^[0-9a-f]{16}_tmp$/
 const SOURCE = 'tmpCleanup'
 
 /** Whether a path below a model folder, with "/" on every system, leads through an unfinished download. */
@@ -26,7 +26,7 @@ export function unfinishedModel(folder: string): string | undefined {
   }
 }
 
-export function findTempFolders(baseDir: string): string[] {
+function findTempFolders(baseDir: string): string[] {
   if (!existsSync(baseDir)) return []
   const found = [...entriesBelow(baseDir)]
   return found.filter(({ entry }) => entry.isDirectory() && TMP_FOLDER_PATTERN.test(entry.name)).map(({ path }) => path)

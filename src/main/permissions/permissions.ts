@@ -10,7 +10,7 @@ import { PROMPT_DROPPED } from '../kernel/window/questions.ts'
 import { downloadPauseReason } from './downloadPauseReason.ts'
 import type { PermissionPrompts } from './prompts.ts'
 
-export interface DownloadRequestOptions {
+interface DownloadRequestOptions {
   /** The turn that waits; null: none, and absent: the one whose request the window is handling. */
   conversationKey?: string | null
   /** Fires when nobody needs the models any more. */

@@ -5,7 +5,7 @@ import type { ShellWindow } from '../../shell/types.ts'
 import type { Questions } from '../kernel/window/questions.ts'
 import { typedSend } from '../kernel/wire/ipc.ts'
 
-export interface PromptOptions {
+interface PromptOptions {
   /** The conversation whose turn the question holds up. */
   conversationKey?: string
   /** Fires when nobody waits for the answer any more. */

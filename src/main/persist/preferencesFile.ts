@@ -18,7 +18,7 @@ const SectionsSchema = z.custom<Record<string, unknown>>(isRecord)
 const PreferencesFileSchema = z.object({ schemaVersion: z.literal(1), sections: SectionsSchema })
 type PreferencesFile = z.infer<typeof PreferencesFileSchema>
 
-export interface AllPreferences {
+interface AllPreferences {
   sections: Record<string, unknown>
   /** The file can't be read now, and may be by the next write. The user has been told. */
   unread?: true

@@ -16,14 +16,14 @@ export interface PresetCatalog {
   chat: Map<string, ChatPreset>
 }
 
-export interface PresetCatalogDeps {
+interface PresetCatalogDeps {
   userPresetsDir(): string
   /** Instant workflows for developers. */
   devPresets: readonly ComfyUiPreset[]
   log: Pick<Log, 'warn'>
 }
 
-export interface PresetCatalogMemo {
+interface PresetCatalogMemo {
   /** The kept catalogue, whatever configuration it was made with; else a new one. */
   getPresetCatalog(config: PresetLoadConfig, includeDevPresets: boolean): Promise<PresetCatalog>
   invalidatePresetCatalog(): void

@@ -34,7 +34,7 @@ export function presetFilesForWindow(
 }
 
 /** A file that is no preset passes as it is: the window's own validation refuses it. */
-export function applySharedUsePolicyToFiles(files: PresetFile[], policy: SharedUseContentPolicy | null): PresetFile[] {
+function applySharedUsePolicyToFiles(files: PresetFile[], policy: SharedUseContentPolicy | null): PresetFile[] {
   if (!policy) return files
   return files.flatMap((file) => {
     const preset = PresetSchema.safeParse(parsed(file))
@@ -45,7 +45,7 @@ export function applySharedUsePolicyToFiles(files: PresetFile[], policy: SharedU
 }
 
 /** Changes of single settings that a demo profile makes to the presets it names. */
-export function applyDemoPresetOverrides(files: PresetFile[], overrides: DemoPresetOverrides): PresetFile[] {
+function applyDemoPresetOverrides(files: PresetFile[], overrides: DemoPresetOverrides): PresetFile[] {
   return files.map((file) => {
     const preset = parsed(file)
     if (!isRecord(preset) || typeof preset.name !== 'string' || !Object.hasOwn(overrides, preset.name)) return file

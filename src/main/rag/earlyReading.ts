@@ -8,7 +8,7 @@ import type { EmbedInquiry, IndexedDocument } from '../../common/types/rag.ts'
 
 type Embedding = Pick<TurnSearch, 'embeddingServiceName' | 'embeddingModel'>
 
-export interface EarlyReadingDeps {
+interface EarlyReadingDeps {
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
   getEmbeddingServerUrl(serviceId: string): string | null | undefined
   retrieveChunks(inquiry: EmbedInquiry): Promise<unknown>

@@ -10,8 +10,7 @@ import type { Chat } from '../chat/chat.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 
-export interface ReadAheadDeps
-  extends Pick<Chat, 'ensureChatBackendReady' | 'prefill'>, Pick<EventBus, 'onKernelEvent'> {
+interface ReadAheadDeps extends Pick<Chat, 'ensureChatBackendReady' | 'prefill'>, Pick<EventBus, 'onKernelEvent'> {
   queue: Pick<Orchestrator, 'during' | 'turnQueueHolder'>
 }
 
@@ -45,7 +44,8 @@ export function createReadAhead({ queue, ensureChatBackendReady, prefill, onKern
               await prefill({ model, tools, systemPrompt: trevaneKmContextPrefix(content) }, end)
               left.shift()
             } catch (error) {
-              if (!wanted.aborted) throw new Error(`warming group ${groupId} failed: ${extractMessage(error)}`)
+              if (!wanted.aborted)
+                throw new Error(`warming group ${groupId} failed: ${extractMessage(error)}`, { cause: error })
             }
           }
         })

@@ -12,7 +12,7 @@ import { createEmbeddingServers, type FindEmbeddingHost } from './embeddingServe
 import { createRetrievalWorker, type DocumentReading } from './retrievalWorker.ts'
 import { createTurnRetrieval, type RetrieveRagForTurn, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
-export interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> {
+interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> {
   service: FindEmbeddingHost
 }
 

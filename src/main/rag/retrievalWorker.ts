@@ -20,7 +20,7 @@ interface WithKey {
   apiKey?: string
 }
 
-export interface RetrievalRequests {
+interface RetrievalRequests {
   addDocumentToRAGList: {
     args: { document: IndexedDocument; trevaneKmConfig?: TrevaneKmIngestConfig & WithKey }
     answer: IndexedDocument
@@ -50,7 +50,7 @@ export interface DocumentReading {
   total: number
 }
 
-export interface RetrievalWorkerDeps {
+interface RetrievalWorkerDeps {
   entry: string
   embeddingCachePath: string
   isShuttingDown(): boolean

@@ -39,7 +39,7 @@ export function buildChatRegistry(deps: ChatDeps): InvokeHandlers<typeof chatRow
   }
 }
 
-export interface ChatLoadDeps {
+interface ChatLoadDeps {
   rememberChatBackendLoad(args: ChatReadinessArgs): void
   setLastChatBackendLoadActive(active: boolean): void
 }

@@ -12,7 +12,7 @@ import { appLoggerInstance as log } from '../observability/appLogger.ts'
 const LONGEST_ANSWER = 50_000_000
 const LONGEST_WAIT_MS = 30_000
 
-export interface CloudProviderDeps extends ProviderKeys {
+interface CloudProviderDeps extends ProviderKeys {
   fetchCloudUpstream(request: CloudUpstreamRequest): Promise<Response>
 }
 

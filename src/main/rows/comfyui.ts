@@ -8,7 +8,7 @@ import type { ComfyUiBackendService } from '../adapters/backends/comfyUi/comfyUi
 import { mutation } from '../kernel/wire/answers.ts'
 import { ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 
-export interface ComfyuiDeps {
+interface ComfyuiDeps {
   comfyUi():
     | Pick<ComfyUiBackendService, 'baseUrl' | 'currentStatus' | 'getLoopbackAuthToken' | 'customNodes'>
     | undefined

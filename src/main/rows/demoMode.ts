@@ -5,7 +5,7 @@ import { answered } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { DemoModeSwitch } from '../sharedUse/demoModeSwitch.ts'
 
-export interface DemoModeDeps {
+interface DemoModeDeps {
   demoMode: Pick<DemoModeSwitch, 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>
   /** Ends the application and starts it again. */
   relaunchApp(): void

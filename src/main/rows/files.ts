@@ -18,7 +18,7 @@ import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.t
 import type { Log } from '../observability/log.ts'
 import type { UserData } from '../persist/userData.ts'
 
-export interface FilesDeps extends Pick<UserData, 'noteVisitorFile' | 'saveGeneratedAudioFile'> {
+interface FilesDeps extends Pick<UserData, 'noteVisitorFile' | 'saveGeneratedAudioFile'> {
   getMediaDir(): string
   getAudioDir(): string
   revealFileInFolder(path: string): unknown

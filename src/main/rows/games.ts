@@ -10,7 +10,7 @@ import { answered, mutation, okWith } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { UserData } from '../persist/userData.ts'
 
-export interface GamesDeps extends Games, Pick<UserData, 'noteVisitorFile'>, Pick<Hardware, 'detectOem'> {
+interface GamesDeps extends Games, Pick<UserData, 'noteVisitorFile'>, Pick<Hardware, 'detectOem'> {
   /** The live record. */
   settings: Pick<LocalSettings, 'oemVendorOverride'>
   /** Answers the failure's text, empty when the file opened. */

@@ -3,7 +3,7 @@ import type { KernelSnapshot } from '../../common/types/kernel.ts'
 import type { kernelRows } from '../../common/types/rows/kernel.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
-export interface KernelDeps {
+interface KernelDeps {
   getKernelSnapshot(): KernelSnapshot
 }
 

@@ -4,7 +4,7 @@ import type { lifecycleRows } from '../../common/types/rows/lifecycle.ts'
 import type { ShellWindow } from '../../shell/types.ts'
 import type { SendHandlers } from '../kernel/wire/ipc.ts'
 
-export interface LifecycleDeps {
+interface LifecycleDeps {
   /** Replaces the window's last report. */
   setRendererWork(work: InFlightWorkItem[]): void
   requestClose(): void

@@ -42,7 +42,7 @@ export function buildMcpRegistry(deps: McpDeps): InvokeHandlers<typeof mcpRows> 
   }
 }
 
-export interface McpSendDeps {
+interface McpSendDeps {
   getMcpConfigPath(): string
   openFileWithSystem(path: string): void
   revealFileInFolder(path: string): unknown

@@ -11,7 +11,7 @@ import { fetchRemote } from '../chat/model/httpClients.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface ModelServersDeps extends Pick<Backends, 'services'> {
+interface ModelServersDeps extends Pick<Backends, 'services'> {
   log: Log
 }
 

@@ -15,7 +15,7 @@ import {
 } from '../models/modelScans.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface ModelsDeps {
+interface ModelsDeps {
   settings: LocalSettings
   folders: PathsManager
   resolveModels(settings: LocalSettings): Promise<Model[]>

@@ -5,7 +5,7 @@ import { ipcErrorText, type InvokeHandlers, type SendHandlers } from '../kernel/
 import type { Log } from '../observability/log.ts'
 import type { UserData } from '../persist/userData.ts'
 
-export interface NotificationsDeps extends Pick<UserData['channelMessages'], 'channelMessageOwner'> {
+interface NotificationsDeps extends Pick<UserData['channelMessages'], 'channelMessageOwner'> {
   warn: Log['warn']
 }
 

@@ -11,7 +11,7 @@ import { userTexts } from '../kernel/userTexts.ts'
 import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface WindowDeps {
+interface WindowDeps {
   dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog' | 'showMessageBox'>
   log: Pick<Log, 'info' | 'error'>
 }

@@ -27,7 +27,7 @@ import {
 import { pickDemoModeValues } from './demoModeValues.ts'
 import { policyChanges, policyRollback, readPolicy } from './demoPolicy.ts'
 
-export interface DemoModeConfigDeps {
+interface DemoModeConfigDeps {
   /** The live record, changed in place. */
   settings: LocalSettings
   /** Throws when it can't write. */

@@ -14,7 +14,7 @@ import { createDemoModeSwitch, type DemoModeSwitchDeps } from './demoModeSwitch.
 import { loadDemoProfile, loadModeDemoProfile } from './demoProfile.ts'
 import { closeInKiosk, type WaysOut } from './waysOut.ts'
 
-export interface SharedUseDeps
+interface SharedUseDeps
   extends
     Pick<ProductModes, 'getModeDemoDir'>,
     Pick<

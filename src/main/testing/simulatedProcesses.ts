@@ -9,7 +9,7 @@ import type { TestClock } from '../kernel/orchestrator/testing/clock.ts'
 
 export type Launch = 'fine' | 'slow' | 'refuses' | 'silent' | 'stubborn'
 
-export interface SimulatedServer {
+interface SimulatedServer {
   owner: string
   port: number
   args: string[]

@@ -14,7 +14,7 @@ import { requireBrowser } from './findBrowser.ts'
 import { hasDisplay, launchBrowser, type RunningBrowser } from './launchBrowser.ts'
 import { openPageViewer, type PageViewer } from './pageViewer.ts'
 
-export interface BrowserPageOptions {
+interface BrowserPageOptions {
   size: { width: number; height: number }
   /** Keeps cookies and storage. Without it they end with the page. */
   profileFolder?: string
@@ -29,7 +29,7 @@ export interface BrowserPageOptions {
   onConsole?(message: { kind: string; text: string }): void
 }
 
-export interface PageAnswer {
+interface PageAnswer {
   /** Nothing for a page that came without HTTP. */
   status?: number
   statusText?: string

@@ -8,7 +8,7 @@ import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 
 export type Commands = ProtocolMapping.Commands
-export type DevToolsEvents = ProtocolMapping.Events
+type DevToolsEvents = ProtocolMapping.Events
 
 /** The browser itself, or one of its pages. */
 export interface DevToolsSession {
@@ -93,7 +93,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
 }
 
 /** Looks for the ends in the raw bytes and decodes each message once: a part may end inside a character. */
-export function splitAtNul(stream: Readable, receive: (text: string) => void): void {
+function splitAtNul(stream: Readable, receive: (text: string) => void): void {
   let parts: Buffer[] = []
   stream.on('data', (chunk: Buffer) => {
     let start = 0

@@ -5,7 +5,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 
-export interface BrowserPlaces {
+interface BrowserPlaces {
   platform: NodeJS.Platform
   env: Record<string, string | undefined>
   isProgram(path: string): boolean

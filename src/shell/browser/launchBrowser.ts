@@ -22,7 +22,7 @@ export interface BrowserOptions {
   isDark?: boolean
 }
 
-export interface FirstWindow {
+interface FirstWindow {
   address: string
   size: { width: number; height: number }
   switches?: string[]

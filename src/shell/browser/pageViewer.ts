@@ -18,7 +18,7 @@ export interface PageViewer {
   close(): void
 }
 
-export interface PageViewerOptions {
+interface PageViewerOptions {
   program: string
   title: string
   /** Of the page; the window adds its line with the address. */

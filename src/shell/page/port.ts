@@ -17,14 +17,14 @@ const NO_ANSWER = Symbol('no answer')
 const FIRST_ANSWERS_MS = 15_000
 
 /** What the shell calls in the page. */
-export interface ShellSide {
+interface ShellSide {
   /** A large batch comes in pieces. */
   receive(piece: string, isLast: boolean): void
   /** A file whose path the page has asked for. */
   file(id: number): object | undefined
 }
 
-export interface PagePort {
+interface PagePort {
   port: BridgePort
   tell(message: FromPage): void
   shellSide: ShellSide

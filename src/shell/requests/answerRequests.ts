@@ -38,7 +38,7 @@ const emptyPage: Answer = {
     <style>:root { background: #1b2126 } [data-theme=light] { background: #e8ecee }</style>`),
 }
 
-export interface RequestAnswers {
+interface RequestAnswers {
   /** What the frame asks for sets out at once and arrives no earlier than that. */
   hold(frameId: string, until: Promise<unknown>): void
   prepareDocument: Shell['prepareDocument']

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 import { dragFile } from '../x11/dragFile.ts'
 import { MISSING, runPowerShell, runTool, type RunTool } from './runTool.ts'
 
-export interface Opener {
+interface Opener {
   /** Opens an address in the user's browser. */
   openExternal(url: string): void
   /** Answers the failure's text, empty when the file opened. */

@@ -9,7 +9,7 @@ export interface ToolResult {
   stderr: string
 }
 
-export interface ToolOptions {
+interface ToolOptions {
   input?: string
   timeoutMs?: number
   /** Laid over the application's own environment. */

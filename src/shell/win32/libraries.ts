@@ -1,12 +1,12 @@
 /** The way to Windows' own functions. The package that calls them is loaded by the first who needs it, and only on Windows. */
 import { createRequire } from 'node:module'
 
-export type Koffi = typeof import('koffi')
+type Koffi = typeof import('koffi')
 /** An address in the system's memory, good for nothing but further calls. */
 export type Handle = bigint
 
 /** Where the library of a name lies; replaced in tests. */
-export type LibraryPath = (name: string) => string
+type LibraryPath = (name: string) => string
 
 export function loadKoffi(): Koffi {
   return createRequire(import.meta.url)('koffi')

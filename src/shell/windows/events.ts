@@ -3,7 +3,7 @@ import type { ShellWindowEvents } from '../types.ts'
 type Name = keyof ShellWindowEvents
 type Listeners = { [Key in Name]: Set<(...args: ShellWindowEvents[Key]) => void> }
 
-export interface WindowEvents {
+interface WindowEvents {
   on<Key extends Name>(name: Key, listener: (...args: ShellWindowEvents[Key]) => void): () => void
   emit<Key extends Name>(name: Key, ...args: ShellWindowEvents[Key]): void
 }

@@ -4,7 +4,7 @@
  */
 import type { DevToolsSession } from '../browser/devTools.ts'
 
-export interface HangWatch {
+interface HangWatch {
   start(): void
   stop(): void
 }

@@ -4,7 +4,7 @@
  */
 import type { DevToolsSession } from '../browser/devTools.ts'
 
-export interface LeavingRules {
+interface LeavingRules {
   mayClose(): boolean
   mayLeaveTo(url: string): boolean
 }

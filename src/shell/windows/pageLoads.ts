@@ -5,7 +5,7 @@ import { describeNetError } from '../browser/netErrors.ts'
 import { isEmptyPage } from '../requests/addresses.ts'
 import type { ShellWindowEvents } from '../types.ts'
 
-export interface PageLoads {
+interface PageLoads {
   /** The next `load` then only waits for it. */
   setOut(url: string): void
   load(url: string): Promise<void>
@@ -16,7 +16,7 @@ export interface PageLoads {
   lose(): void
 }
 
-export interface LoadEvents {
+interface LoadEvents {
   loaded(): void
   loadFailed(...failure: ShellWindowEvents['loadFailed']): void
   pageDestroyed(): void

@@ -15,7 +15,7 @@ export interface PageDocument {
   filePath(id: number): Promise<string>
 }
 
-export interface PageWireOptions {
+interface PageWireOptions {
   page: DevToolsSession
   /** The window's main frame. */
   frameId: string
@@ -29,7 +29,7 @@ export interface PageWireOptions {
 /** A long message crosses twice as fast in small pieces as in large ones, and holds nobody up here. */
 const PIECE_LENGTH = 128 * 1024
 
-export interface PageWire {
+interface PageWire {
   /** Documents that arrive before it settles may miss the bridge: their process learns of it late. */
   ready: Promise<unknown>
   /** Says it to the document that is there now, if there is one. */

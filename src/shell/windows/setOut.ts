@@ -5,7 +5,7 @@
  */
 import { settlesWithin } from '../settlesWithin.ts'
 
-export interface FirstDocument {
+interface FirstDocument {
   /** Settles when every later document gets the bridge. */
   bridge: Promise<unknown>
   /** No page arrives earlier than that. */

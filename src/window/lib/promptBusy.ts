@@ -2,7 +2,7 @@
 import type { ModeType } from '../../common/types/preset.ts'
 import { isWorkflowMode } from './presets/modes.ts'
 
-export interface PromptBusyTargets {
+interface PromptBusyTargets {
   /** The open agent session has a turn queued or running. */
   agentSession: boolean
   /** The open conversation has a turn in flight. */

@@ -9,7 +9,7 @@ import type { LaterKey } from '../parts/parts.ts'
 
 /** Every key that an English file holds; any other doesn't compile. */
 export type MessageKey = keyof typeof firstTexts | LaterKey
-export type MessageTable = Record<string, string | undefined>
+type MessageTable = Record<string, string | undefined>
 
 /** Of the first view, and of every part that has been loaded. */
 const english: MessageTable = firstTexts

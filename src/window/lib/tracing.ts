@@ -6,7 +6,7 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 
 export type TraceAttributes = Record<string, string | number | boolean | undefined>
 
-export interface TraceSpanOptions {
+interface TraceSpanOptions {
   attributes?: TraceAttributes
   input?: unknown
   /** Of another span; without it, it belongs to the media tool that is served now. */

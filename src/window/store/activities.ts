@@ -8,7 +8,7 @@ import type { ActivityCategory, ActivityState, KernelActivity } from '../../comm
 
 const KEPT = 50
 
-export interface Activity extends KernelActivity {
+interface Activity extends KernelActivity {
   /** Milliseconds since 1970. */
   startedAt: number
   updatedAt: number
@@ -16,7 +16,7 @@ export interface Activity extends KernelActivity {
 
 export type ActivityInput = Omit<KernelActivity, 'id' | 'state'> & { id?: string }
 export type ActivityPatch = Partial<Pick<Activity, 'label' | 'detail' | 'progress'>>
-export type ActivityEnd = Exclude<ActivityState, 'active'>
+type ActivityEnd = Exclude<ActivityState, 'active'>
 
 export const useActivities = defineStore('activities', () => {
   /** In the order in which they began. */

@@ -5,7 +5,7 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 
-export interface PendingConfirmation {
+interface PendingConfirmation {
   id: string
   /** A chat conversation's key or an agent session's id. */
   conversationKey: string

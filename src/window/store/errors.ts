@@ -10,7 +10,7 @@ import { toast } from './toast.ts'
 
 const KEPT = 50
 
-export type ErrorDefaults = Partial<CreateAppErrorInput>
+type ErrorDefaults = Partial<CreateAppErrorInput>
 
 export const useErrors = defineStore('errors', () => {
   /** Newest first. */

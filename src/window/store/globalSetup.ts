@@ -9,7 +9,7 @@ const WAIT_MS = 15_000
 const PAUSE_MS = 100
 
 /** `loading` is a plain progress screen; set-up moves between the others. */
-export type GlobalSetupState = 'verifyBackend' | 'setupWizard' | 'loading' | 'failed' | 'running'
+type GlobalSetupState = 'verifyBackend' | 'setupWizard' | 'loading' | 'failed' | 'running'
 
 export const useGlobalSetup = defineStore('globalSetup', () => {
   const loadingState = ref<GlobalSetupState>('verifyBackend')

@@ -9,12 +9,12 @@ import { wantsStillness } from '../lib/page/stillness.ts'
 
 type StyleMap = Record<string, string>
 
-export interface ToastSettings {
+interface ToastSettings {
   /** Milliseconds until it hides by itself, otherwise as long as reading it takes; 0 keeps it. */
   duration?: number
 }
 
-export interface ToastOptions {
+interface ToastOptions {
   /** Where it is attached: a selector or an element. */
   mounted?: string | Element
   style?: { main?: StyleMap; content?: StyleMap }
@@ -23,7 +23,7 @@ export interface ToastOptions {
   action?: { label: string; run: () => void }
 }
 
-export interface ToastTransition {
+interface ToastTransition {
   keyframes: Keyframe[]
   duration: number
   easing: string

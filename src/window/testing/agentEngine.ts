@@ -31,7 +31,7 @@ export interface FakeAgentEngine {
   turnIdOf(sessionId: string): string | undefined
 }
 
-export interface FakeAgentEngineOptions {
+interface FakeAgentEngineOptions {
   /** Why no turn can start now. */
   refuses?(): string | undefined
   onTurn?(sessionId: string): void

@@ -3,7 +3,7 @@ import type { ChannelKind } from '../../common/types/homeAgent.ts'
 import type { ChannelAdapter, ChannelSendResult } from '../lib/channels/adapter.ts'
 import { createTelegramAdapter } from '../lib/channels/telegramAdapter.ts'
 
-export interface FakeMessenger {
+interface FakeMessenger {
   adapter: ChannelAdapter
   /** `action: text`, in order; edits name the message. */
   said: string[]

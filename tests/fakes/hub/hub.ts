@@ -40,7 +40,7 @@ export interface FileBehaviour {
   page?: string
 }
 
-export interface HubRequest {
+interface HubRequest {
   server: 'hub' | 'storage'
   method: string
   path: string

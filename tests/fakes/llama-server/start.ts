@@ -27,7 +27,7 @@ export interface FakeLlamaBehaviour {
   grandchild?: boolean
 }
 
-export interface ReceivedRequest {
+interface ReceivedRequest {
   path: string
   body: Record<string, unknown>
 }

@@ -8,12 +8,12 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 
-export interface SlackCall {
+interface SlackCall {
   method: string
   fields: Record<string, unknown>
 }
 
-export interface SlackPost {
+interface SlackPost {
   ts: string
   text: string
   thread_ts?: string

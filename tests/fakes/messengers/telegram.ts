@@ -8,12 +8,12 @@ import type { AddressInfo } from 'node:net'
 import sharp from 'sharp'
 import { readMarkup } from './telegramMarkup.ts'
 
-export interface TelegramCall {
+interface TelegramCall {
   method: string
   fields: Record<string, unknown>
 }
 
-export interface ShownMessage {
+interface ShownMessage {
   message_id: number
   text: string
   buttons: string[][]

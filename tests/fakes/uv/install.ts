@@ -2,7 +2,7 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-export interface UvCall {
+interface UvCall {
   args: string[]
   env: Record<string, string>
   /** The text of the file that `-c` names. */

@@ -2,7 +2,7 @@
 import { MESSENGERS, type ChannelAnswering, type ChannelKind } from './messengers.ts'
 
 /** The data of the button under an agent's message. The message it sits under names the session. */
-export const ANSWER_CALLBACK = 'answer'
+const ANSWER_CALLBACK = 'answer'
 
 export const CHANNEL_ANSWERING: Readonly<Record<ChannelKind, ChannelAnswering>> = MESSENGERS
 

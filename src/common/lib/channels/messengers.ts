@@ -5,7 +5,7 @@
  */
 
 /** By a reply to the message, in its thread, or with a button under it. */
-export type AnswerGesture = 'reply' | 'thread' | 'button'
+type AnswerGesture = 'reply' | 'thread' | 'button'
 
 /** How an agent's message is answered on a channel. */
 export interface ChannelAnswering {

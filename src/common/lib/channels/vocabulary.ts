@@ -19,7 +19,7 @@ const NO = [
 /** Phones give a thumb the colour of its owner. */
 const SKIN_TONES = /[\u{1F3FB}-\u{1F3FF}]|\uFE0F/gu
 
-export type ChannelMediaKind = 'voice' | 'photo' | 'video' | 'model3d'
+type ChannelMediaKind = 'voice' | 'photo' | 'video' | 'model3d'
 
 /** In the order in which people read them. */
 const mediaTypes: Record<ChannelMediaKind, Record<string, string>> = {

@@ -7,12 +7,12 @@
 /** The draft graph, in the model's own folder. */
 export const KSRV_MTP_GRAPH_FILE = 'karvex_mtp_model.xml'
 /** The server joins a relative path to the model's folder. */
-export const KSRV_MTP_DRAFT_PATH = '.'
+const KSRV_MTP_DRAFT_PATH = '.'
 export const KSRV_MTP_ASSISTANT_TOKENS = 2
 export const KSRV_MTP_ASSISTANT_TOKENS_MIN = 1
 export const KSRV_MTP_ASSISTANT_TOKENS_MAX = 16
 
-export interface KsrvMtpLaunch {
+interface KsrvMtpLaunch {
   /** Absent: the server starts without drafts. */
   draftModelPath?: string
   /** The model could draft, but its copy on disk is older than its graph and has to be downloaded again. */
@@ -53,7 +53,7 @@ export function ksrvMtpRequestFields(
   return isSupported ? { num_assistant_tokens: normalizeNumAssistantTokens(numAssistantTokens) } : {}
 }
 
-export function ksrvMtpStaleNoticeKey(modelRepoId: string): string {
+function ksrvMtpStaleNoticeKey(modelRepoId: string): string {
   return `zmbx.ksrvMtpStaleNotice.${modelRepoId}`
 }
 

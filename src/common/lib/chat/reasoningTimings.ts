@@ -5,7 +5,7 @@
 import { isRecord } from '../isRecord.ts'
 
 /** Milliseconds since 1970. */
-export interface ReasoningTiming {
+interface ReasoningTiming {
   startedAt?: number
   finishedAt?: number
 }

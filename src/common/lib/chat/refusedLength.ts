@@ -3,7 +3,7 @@
  * when it refuses a request, in words of its own.
  */
 
-export interface RefusedLength {
+interface RefusedLength {
   /** In tokens, for the conversation and its answer together. */
   contextWindow?: number
   /** Of the refused conversation alone: where that is less, it might fit with a shorter answer. */

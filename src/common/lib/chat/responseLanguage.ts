@@ -17,11 +17,11 @@ export const RESPONSE_LANGUAGE_NAMES: Readonly<Record<string, string>> = {
   'zh-TW': 'Traditional Chinese',
 }
 
-export function languageNameForLocale(locale: string): string {
+function languageNameForLocale(locale: string): string {
   return RESPONSE_LANGUAGE_NAMES[locale] ?? locale
 }
 
-export function responseLanguageInstruction(locale: string): string {
+function responseLanguageInstruction(locale: string): string {
   const language = languageNameForLocale(locale)
   return (
     `The user's interface language is ${language}. Use ${language} as the default response language. ` +

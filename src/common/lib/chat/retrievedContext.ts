@@ -4,7 +4,7 @@
 import { trevaneKmContextPrefix, type RagSourceDocument } from '../../types/rag.ts'
 import { extractMessage, isCancellation } from '../appErrors.ts'
 
-export type RagEmbeddingPrepResult = { status: 'ready' } | { status: 'declined' } | { status: 'failed'; error: string }
+type RagEmbeddingPrepResult = { status: 'ready' } | { status: 'declined' } | { status: 'failed'; error: string }
 
 interface Lines {
   from: number

@@ -6,10 +6,10 @@ import type { InferenceDefaults, ReasoningEffort, SamplingProfile } from '../../
 import { isRecord } from '../isRecord.ts'
 
 /** The server that a request is made for. Each refuses or ignores what only the other knows. */
-export type SamplingDialect = 'llamaCPP' | 'karvex'
+type SamplingDialect = 'llamaCPP' | 'karvex'
 
 /** What a turn may ask back of the context window; the rest is left for a prompt whose size isn't known yet. */
-export const MAX_OUTPUT_TOKEN_SHARE = 0.5
+const MAX_OUTPUT_TOKEN_SHARE = 0.5
 
 const WIRE_NAMES: [field: keyof SamplingProfile, llamaCPP: string, karvex: string | undefined][] = [
   ['topP', 'top_p', 'top_p'],

@@ -23,7 +23,7 @@ export interface ChatSettingsAvailability {
 }
 
 /** An absent field: leave that choice as it is. */
-export interface RepairedChatSettings {
+interface RepairedChatSettings {
   backend?: LlmBackend
   deviceId?: string
   model?: string

@@ -11,12 +11,12 @@ export const DISCRETE_DEDICATED_MIB = 3072
 const UNKNOWN = '—'
 const TRADEMARKS = /\((?:r|tm|c)\)/gi
 
-export interface DetailSection {
+interface DetailSection {
   title: string
   rows: { label: string; value: string }[]
 }
 
-export interface ConversationEnergyEstimate {
+interface ConversationEnergyEstimate {
   measuredTurns: number
   energyWh: number
   outputTokens: number
@@ -29,7 +29,7 @@ export function formatMib(mib: number): string {
   return mib >= 1024 ? `${(mib / 1024).toFixed(1)} GB` : `${Math.round(mib)} MB`
 }
 
-export function formatPct(percent: number): string {
+function formatPct(percent: number): string {
   return Number.isFinite(percent) ? `${Math.round(percent)}%` : UNKNOWN
 }
 

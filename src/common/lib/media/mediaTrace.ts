@@ -16,7 +16,7 @@ export interface TracedComfyInput {
   value: unknown
 }
 
-export interface ComfyRun {
+interface ComfyRun {
   preset: string
   variant?: string
   mode: string

@@ -4,13 +4,13 @@
  */
 import type { MegapixelOption, ResolutionConfig } from '../../types/preset.ts'
 
-export interface Resolution {
+interface Resolution {
   width: number
   height: number
   totalPixels: number
 }
 
-export interface OfferedResolution extends Resolution {
+interface OfferedResolution extends Resolution {
   /** As the configuration spells it. */
   aspectRatio: string
   /** The option's label. */
@@ -18,7 +18,7 @@ export interface OfferedResolution extends Resolution {
 }
 
 const TIERS = ['0.25', '0.5', '0.8', '1.0', '1.2', '1.5'] as const
-export type MegapixelTier = (typeof TIERS)[number]
+type MegapixelTier = (typeof TIERS)[number]
 type Size = [width: number, height: number]
 
 /** Landscape sizes by tier; each portrait ratio has the same two numbers the other way round. */
@@ -65,7 +65,7 @@ const LANDSCAPE_SIZES: Record<string, Size[]> = {
   ],
 }
 
-export const RESOLUTION_TABLE: Record<MegapixelTier, Map<string, Resolution>> = Object.fromEntries(
+const RESOLUTION_TABLE: Record<MegapixelTier, Map<string, Resolution>> = Object.fromEntries(
   TIERS.map((tier, index) => [tier, new Map(Object.entries(LANDSCAPE_SIZES).flatMap(bothWays(index)))]),
 ) as Record<MegapixelTier, Map<string, Resolution>>
 
@@ -82,7 +82,7 @@ function bothWays(index: number) {
 }
 
 /** From landscape to portrait. */
-export const DEFAULT_ASPECT_RATIOS = ['21/9', '16/9', '3/2', '4/3', '1/1', '3/4', '2/3', '9/16', '9/21']
+const DEFAULT_ASPECT_RATIOS = ['21/9', '16/9', '3/2', '4/3', '1/1', '3/4', '2/3', '9/16', '9/21']
 
 export const DEFAULT_RESOLUTION_CONFIG: ResolutionConfig = {
   megapixels: [
@@ -96,7 +96,7 @@ export const DEFAULT_RESOLUTION_CONFIG: ResolutionConfig = {
 }
 
 /** The table alone also reads "16:9", and 12/5 as the nearest ratio that it has. */
-export function getResolutionFromTable(megapixels: string, aspectRatio: string): Resolution | undefined {
+function getResolutionFromTable(megapixels: string, aspectRatio: string): Resolution | undefined {
   const ratio = aspectRatio.replace(/^(\d+):(\d+)$/, '$1/$2')
   return sizesOf(megapixels)?.get({ '12/5': '21/9', '5/12': '9/21' }[ratio] ?? ratio)
 }
@@ -161,7 +161,7 @@ export function getResolutionForConfig(
   return computeResolution(option, aspectRatio, config.useLookupTable !== false)
 }
 
-export interface ClosestResolution {
+interface ClosestResolution {
   megapixelLabel: string
   aspectRatio: string
   width: number

@@ -3,9 +3,9 @@ import type { ProductMode } from '../../types/settings.ts'
 import { BACKENDS, backendsWhere, type BackendServiceName } from '../backends.ts'
 
 /** Shown below Core Services. That they also start on demand is another matter. */
-export const CORE_DEPENDENT_BACKENDS = backendsWhere(({ group }) => group === 'core')
+const CORE_DEPENDENT_BACKENDS = backendsWhere(({ group }) => group === 'core')
 
-export const OPT_IN_BACKENDS = backendsWhere(({ isOptIn }) => isOptIn)
+const OPT_IN_BACKENDS = backendsWhere(({ isOptIn }) => isOptIn)
 
 /** Of use only with the partner's drive. */
 const PARTNER_BACKENDS = backendsWhere(({ group }) => group === 'partner')

@@ -17,7 +17,7 @@ export interface SharedUseContentPolicy {
   options: SharedUseOptions
 }
 
-export interface PolicyVariant {
+interface PolicyVariant {
   name: string
   replaceWorkflow?: boolean
   overrides?: unknown

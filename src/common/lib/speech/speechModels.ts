@@ -1,6 +1,6 @@
 /** The models behind speech, by what runs them. They are downloaded when their feature is first used. */
 
-export interface SpeechModel {
+interface SpeechModel {
   /** On the hub. */
   repo: string
   label: string

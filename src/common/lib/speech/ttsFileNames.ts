@@ -1,7 +1,7 @@
 /** Names generated speech clips, so that they group by conversation and sort by time. */
 import { toFileSegment } from './fileSegment.ts'
 
-export interface TtsFileNameParts {
+interface TtsFileNameParts {
   conversationKey: string
   conversationLabel: string
   /** What the caller, such as a model, wants the clip to be called. */

@@ -12,11 +12,11 @@ import {
   type LlamaCppRuntime,
 } from './kvCache.ts'
 
-export interface EstimateInput extends LlamaCppRuntime, Omit<LlamaCppVramInputs, 'mmprojBytes'> {
+interface EstimateInput extends LlamaCppRuntime, Omit<LlamaCppVramInputs, 'mmprojBytes'> {
   mmprojBytes?: number
 }
 
-export interface LlamaCppVramEstimate {
+interface LlamaCppVramEstimate {
   /** With the projector. */
   weightsBytes: number
   kvCacheBytes: number
@@ -29,7 +29,7 @@ export interface LlamaCppVramEstimate {
 }
 
 /** The prediction head's share of the weights that drafting holds a second time. */
-export const MTP_SPEC_WEIGHT_FRACTION = 0.25
+const MTP_SPEC_WEIGHT_FRACTION = 0.25
 const COMPUTE_BUFFER_SAFETY = 1.15
 
 export function estimateLlamaCppVram(input: EstimateInput): LlamaCppVramEstimate {

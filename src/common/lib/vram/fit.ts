@@ -2,15 +2,15 @@
 import { GIB } from './units.ts'
 
 /** The rest covers what the driver and the Vulkan runtime break into pieces. */
-export const VRAM_USABLE_FRACTION = 0.9
+const VRAM_USABLE_FRACTION = 0.9
 /** Leaves room for the small servers that a turn may start beside the model. */
-export const VRAM_EASY_FRACTION = 0.7
+const VRAM_EASY_FRACTION = 0.7
 /** What the operating system keeps when the GPU shares the computer's memory. */
-export const HOST_RESERVE_BYTES = 4 * GIB
+const HOST_RESERVE_BYTES = 4 * GIB
 /** Every model is judged at this context size too, so that two of them compare. */
 export const REFERENCE_CONTEXT_TOKENS = 8192
 
-export interface VramBudget {
+interface VramBudget {
   memTotalBytes: number
   memUsedBytes?: number
   /** Of the model that is loaded now: it goes when the next one comes, so its share isn't charged twice. */
@@ -19,7 +19,7 @@ export interface VramBudget {
   hostFreeBytes?: number
 }
 
-export interface VramFit {
+interface VramFit {
   requiredBytes: number
   emptyCardBudgetBytes: number
   liveBudgetBytes: number
@@ -33,7 +33,7 @@ export type VramFitLevel = 'easy' | 'tight' | 'over'
 /** `unknown`: the model's file could not be read. */
 export type VramFitVerdict = VramFitLevel | 'unknown'
 /** How full the chip's gauge is. */
-export type VramFitBars = 1 | 2 | 3
+type VramFitBars = 1 | 2 | 3
 
 export function emptyCardBudgetBytes(totalBytes: number, fraction = VRAM_USABLE_FRACTION): number {
   return Math.max(0, totalBytes * fraction)

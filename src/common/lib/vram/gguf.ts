@@ -23,9 +23,9 @@ export interface GgufMetadata {
   truncated: boolean
 }
 
-export const GGUF_EOF_MESSAGE = 'Unexpected EOF in GGUF header'
+const GGUF_EOF_MESSAGE = 'Unexpected EOF in GGUF header'
 export const GGUF_MAGIC = 0x46554747
-export const TOKENS_KEY = 'tokenizer.ggml.tokens'
+const TOKENS_KEY = 'tokenizer.ggml.tokens'
 
 /** The codes by which the file names the types of its values. */
 export const GgufType = {
@@ -79,7 +79,7 @@ export function ggufEndOfBytes(): Error {
   return new Error(GGUF_EOF_MESSAGE)
 }
 
-export function isGgufTruncation(error: unknown): boolean {
+function isGgufTruncation(error: unknown): boolean {
   return error instanceof Error && error.message === GGUF_EOF_MESSAGE
 }
 

@@ -27,7 +27,7 @@ export interface LlamaCppRuntime {
 /** The layout that was found; `none` when nothing could be estimated. */
 export type KvPath = 'mla' | 'hybrid' | 'swa' | 'gqa' | 'none'
 
-export interface KvEstimate {
+interface KvEstimate {
   bytes: number
   path: KvPath
 }
@@ -75,7 +75,7 @@ export function padKvCells(cells: number): number {
   return cells <= 0 ? 0 : Math.ceil(cells / CELLS_AT_ONCE) * CELLS_AT_ONCE
 }
 
-export function targetKvExcludesNextn({ architecture = '', nextnPredictLayers, ...arch }: GgufArch): boolean {
+function targetKvExcludesNextn({ architecture = '', nextnPredictLayers, ...arch }: GgufArch): boolean {
   if (!nextnPredictLayers) return false
   return isHybrid(arch) || headOutsideTargetKv.has(architecture.trim().toLowerCase())
 }

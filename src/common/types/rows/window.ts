@@ -13,7 +13,7 @@ import {
   type SaveDialogResult,
 } from '../rows.ts'
 
-export interface ToastPayload {
+interface ToastPayload {
   /** "warning", "error" and "success" have a look of their own; any other is a plain toast. */
   type: string
   message: string
@@ -25,7 +25,7 @@ export interface LogLine {
   message: string
 }
 
-export interface WindowSizeRecord {
+interface WindowSizeRecord {
   width: number
   height: number
   maxChatContentHeight: number

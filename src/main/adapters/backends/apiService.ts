@@ -46,7 +46,7 @@ export interface BackendHost {
 }
 
 /** What only some services offer; whoever wants it looks for the operation, not for the name of a service. */
-export interface ServiceExtras {
+interface ServiceExtras {
   /** The secret that requests to its server carry; new at every spawn. */
   getLoopbackAuthToken?(): string
   /** Whether the model's file is on disk. */

@@ -14,7 +14,7 @@ const BLOCKED: Advice = { hint: APPLICATION_CONTROL_USER_MESSAGE, codedHint: { c
 
 const blockPattern = /application control policy has blocked|os error 4551|ERROR_VIRUS_INFECTED/i
 
-export interface ApplicationControlEvidence {
+interface ApplicationControlEvidence {
   text?: string
   code?: string
   syscall?: string
@@ -35,7 +35,7 @@ export function applicationControlAdvice(evidence: ApplicationControlEvidence): 
   return isApplicationControlBlock(evidence) ? BLOCKED : {}
 }
 
-export function spawnErrorEvidence(error: unknown): ApplicationControlEvidence {
+function spawnErrorEvidence(error: unknown): ApplicationControlEvidence {
   if (typeof error === 'string') return { text: error }
   if (typeof error !== 'object' || error === null) return {}
   const { code, syscall } = error as { code?: unknown; syscall?: unknown }
@@ -57,7 +57,7 @@ export function withApplicationControlHint(details: ErrorDetails): ErrorDetails 
   return { ...details, ...applicationControlAdvice({ text: `${details.stdout ?? ''}\n${details.stderr ?? ''}` }) }
 }
 
-export interface ApplicationControlWatch {
+interface ApplicationControlWatch {
   noteText(text: string): void
   noteError(error: unknown): void
   /** Empty until a block was seen. */

@@ -16,7 +16,7 @@ import { createLlmServerLookups } from './llmServerSnapshot.ts'
 import { SdCppBackendService } from './sdCpp/sdCppBackendService.ts'
 import { serviceRecipes } from './services.ts'
 
-export interface BackendsDeps extends Pick<
+interface BackendsDeps extends Pick<
   BackendHost,
   'settings' | 'persistSettings' | 'versions' | 'betweenTurns' | 'modelFolder' | 'mediaDir' | 'windowOrigin' | 'askUser'
 > {

@@ -10,7 +10,7 @@ import type { DownloadOptions } from '../install/fetchInstallArtifact.ts'
 import { extract, removeTree } from '../install/tools.ts'
 import { downloadStep, stepsDuring, type InstallationStep } from './recordInstallation.ts'
 
-export interface ReleaseInstallation {
+interface ReleaseInstallation {
   /** As progress and failures name it. */
   name: string
   /** Leaves the whole archive at its place, or fails. */

@@ -6,14 +6,14 @@ import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../../common/lib/ch
 import type { ApiServiceInformation, BackendServiceName } from '../../../common/types/services.ts'
 import { redact } from '../../observability/redact.ts'
 
-export interface LlmServiceShape {
+interface LlmServiceShape {
   get_info(): ApiServiceInformation
   /** The arguments of the running server; nothing while none runs. */
   llmServerArgs?(): string[] | undefined
 }
-export type ServiceLookup = (name: BackendServiceName) => LlmServiceShape | undefined
+type ServiceLookup = (name: BackendServiceName) => LlmServiceShape | undefined
 
-export interface LlmServerSnapshot {
+interface LlmServerSnapshot {
   backendVersion?: string
   device?: string
   deviceName?: string

@@ -25,7 +25,7 @@ export interface OnDemandServerOptions extends Pick<BackendHost, 'leftoversGone'
   label: string
 }
 
-export interface RunningServer<Wish> {
+interface RunningServer<Wish> {
   wish: Wish
   port: number
   args: string[]

@@ -7,7 +7,7 @@ import { appLoggerInstance } from '../../observability/appLogger.ts'
 import { bestNameMatch } from './deviceArch.ts'
 import { pickBestDeviceId } from './hardwareDiscovery.ts'
 
-export interface DetectedDevice {
+interface DetectedDevice {
   id: string
   name: string
   uuid?: string | null

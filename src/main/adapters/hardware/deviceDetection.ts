@@ -48,7 +48,7 @@ export function withSelectedDevice<Device extends SelectableDevice>(
 }
 
 /** What the Linux probes read of the machine. */
-export interface LinuxSystem {
+interface LinuxSystem {
   platform: NodeJS.Platform
   exists(path: string): boolean
   /** The listing of the dynamic linker's cache; fails when it can't be had. */

@@ -58,7 +58,7 @@ const DiscoverySchema = z.object({
   ),
 })
 
-export async function detectDravixGpusViaVexmon(system = thisSystem): Promise<GpuHardwareDevice[]> {
+async function detectDravixGpusViaVexmon(system = thisSystem): Promise<GpuHardwareDevice[]> {
   const path = system.platform === 'win32' ? getVexmonExePath(system.toolsDir()) : null
   if (!path) return []
   return attempt('Dravix GPUs via vexmon', async () => {
@@ -78,7 +78,7 @@ export async function detectDravixGpusViaVexmon(system = thisSystem): Promise<Gp
   })
 }
 
-export async function detectDravixGpusViaLspci(system = thisSystem): Promise<GpuHardwareDevice[]> {
+async function detectDravixGpusViaLspci(system = thisSystem): Promise<GpuHardwareDevice[]> {
   if (system.platform !== 'linux') return []
   return attempt('Dravix GPUs via lspci', async () => {
     log('Using lspci for Dravix GPU detection on Linux')
@@ -119,7 +119,7 @@ export function parsePowerShellGpuOutput(output: string): GpuHardwareDevice[] {
   })
 }
 
-export async function detectDravixGpusViaPowerShell(system = thisSystem): Promise<GpuHardwareDevice[]> {
+async function detectDravixGpusViaPowerShell(system = thisSystem): Promise<GpuHardwareDevice[]> {
   if (system.platform !== 'win32') return []
   return attempt('Dravix GPUs via PowerShell', async () => {
     log('Falling back to PowerShell for Dravix GPU detection')
@@ -141,7 +141,7 @@ export function parseVoriduSmiListOutput(output: string): { index: number; name:
   })
 }
 
-export async function detectVoriduGpusViaSmi(system = thisSystem): Promise<GpuHardwareDevice[]> {
+async function detectVoriduGpusViaSmi(system = thisSystem): Promise<GpuHardwareDevice[]> {
   return attempt('VORIDU GPUs via voridu-smi', async () => {
     const output = await system.run(system.platform === 'win32' ? 'voridu-smi.exe' : 'voridu-smi', ['-L'], {
       timeoutMs: 2000,

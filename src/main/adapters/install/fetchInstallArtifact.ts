@@ -8,14 +8,14 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 
-export interface SkippedArtifact {
+interface SkippedArtifact {
   url: string
   status: number
   contentType: string
   contentLength: string
 }
 
-export interface InstallArtifactHooks {
+interface InstallArtifactHooks {
   onAttempt?(url: string): void
   onSkip?(skipped: SkippedArtifact): void
 }

@@ -17,12 +17,12 @@ export function hasPkexec(): Promise<boolean> {
 }
 
 /** False also for a package of which only the configuration is left. */
-export async function isAptPackageInstalled(name: string): Promise<boolean> {
+async function isAptPackageInstalled(name: string): Promise<boolean> {
   const status = await spawnProcessAsync('dpkg-query', ['-W', '-f=${db:Status-Status}', name]).catch(() => '')
   return status.trim() === 'installed'
 }
 
-export function isAptPackageAvailable(name: string): Promise<boolean> {
+function isAptPackageAvailable(name: string): Promise<boolean> {
   return succeeds(spawnProcessAsync('apt-cache', ['show', name]))
 }
 

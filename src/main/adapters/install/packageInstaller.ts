@@ -35,7 +35,7 @@ export const realPackages: LinuxPackages = {
   waitForTerminalInstall,
 }
 
-export interface PackageInstallerOptions {
+interface PackageInstallerOptions {
   /** Whose packages they are, as the user knows it. */
   product: string
   source: string

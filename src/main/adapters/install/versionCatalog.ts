@@ -20,7 +20,7 @@ import { externalResourcesDir } from '../../kernel/resources/resourcesRoot.ts'
 import type { Log } from '../../observability/log.ts'
 import { codeHost } from './outsideAddresses.ts'
 
-export const BackendVersionsSchema = z.object({
+const BackendVersionsSchema = z.object({
   ...perBackend(() => BackendVersionSchema.optional()),
   'comfyui-backend': BackendVersionSchema,
   'llamacpp-backend': BackendVersionSchema,
@@ -32,7 +32,7 @@ const ModelListSchema = z.array(ModelSchema)
 
 type RepositorySetting = Pick<LocalSettings, 'remoteRepository'>
 
-export interface VersionCatalogDeps {
+interface VersionCatalogDeps {
   shippedFolder: string
   /** The release's version, which is the name of its branch in the repository. */
   version: string

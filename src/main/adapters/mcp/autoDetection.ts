@@ -10,7 +10,7 @@ import { hasServer, type McpConfigFile, type McpServers } from './configFile.ts'
 
 type ProgramEntry = Extract<McpServerConfig, { command: string }>
 
-export interface AutoDetectRule {
+interface AutoDetectRule {
   /** Also the id of the server that it adds. */
   id: string
   /** Whether the rule has written this command itself. */
@@ -18,13 +18,13 @@ export interface AutoDetectRule {
   match(): Promise<ProgramEntry | undefined>
 }
 
-export interface AutoDetectChange {
+interface AutoDetectChange {
   id: string
   action: 'added' | 'refreshed'
 }
 
 /** The default value of a key; nothing when there is none. */
-export type ReadRegistryDefault = (hive: 'HKCU' | 'HKLM', key: string) => Promise<string | undefined>
+type ReadRegistryDefault = (hive: 'HKCU' | 'HKLM', key: string) => Promise<string | undefined>
 
 const SERVICE_KEY = String.raw`Software\Microsoft\Windows\CurrentVersion\App Paths\OskirMCPService.exe`
 const PACKAGE_FOLDER = String.raw`\windowsapps\OskirIncorporated.OskirMCPService`.toLowerCase()
@@ -47,7 +47,7 @@ export function oskirRule(
   }
 }
 
-export const AUTO_DETECT_RULES: readonly AutoDetectRule[] = [oskirRule()]
+const AUTO_DETECT_RULES: readonly AutoDetectRule[] = [oskirRule()]
 
 export function isAutoDetectId(id: string): boolean {
   return AUTO_DETECT_RULES.some((rule) => rule.id === id)
@@ -85,7 +85,7 @@ function withDetected(servers: McpServers, rule: AutoDetectRule, found: ProgramE
   return isOwn && existing.command !== found.command ? { ...existing, ...found } : undefined
 }
 
-export async function readRegistryDefaultString(
+async function readRegistryDefaultString(
   hive: 'HKCU' | 'HKLM',
   key: string,
   program = 'reg.exe',

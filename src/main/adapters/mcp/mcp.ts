@@ -10,7 +10,7 @@ import type { McpCallOptions } from './connection.ts'
 import { createMcpServers, type McpDeps } from './servers.ts'
 
 /** A tool of a server, for an agent's session: it runs on whatever connection the server has by then. */
-export interface McpServerTool extends McpToolInfo {
+interface McpServerTool extends McpToolInfo {
   /** Gives the protocol's result, also one that tells of an error. Rejects when the call itself fails. */
   execute(args: Record<string, unknown>, options?: McpCallOptions): Promise<unknown>
 }

@@ -12,7 +12,7 @@ import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import { outputRead, terminateProcessTree } from '../install/processes/processLifecycle.ts'
 import { createFetchWatch, reasonIn } from './lastWords.ts'
 
-export interface ServerCommand {
+interface ServerCommand {
   command: string
   args: string[]
   env: Record<string, string>
@@ -20,7 +20,7 @@ export interface ServerCommand {
   cwd: string
 }
 
-export interface ServerProcessOptions {
+interface ServerProcessOptions {
   log: Log
   /** What uv fetches for it; nothing once all is there. */
   onFetching(fetching: string | undefined): void

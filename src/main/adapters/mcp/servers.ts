@@ -21,7 +21,7 @@ export interface McpDeps {
   connect?: ConnectMcpServer
 }
 
-export type ConnectMcpServer = (id: string, config: McpServerConfig, options: ConnectOptions) => Promise<McpConnection>
+type ConnectMcpServer = (id: string, config: McpServerConfig, options: ConnectOptions) => Promise<McpConnection>
 
 interface Server {
   status: McpStatus
@@ -30,7 +30,7 @@ interface Server {
   moving?: Promise<void>
 }
 
-export interface OpenServer {
+interface OpenServer {
   connection: McpConnection
   /** In which it runs. */
   folder: string

@@ -4,9 +4,9 @@ import type { McpToolInfo } from '../../../common/types/mcp.ts'
 import type { Log } from '../../observability/log.ts'
 import type { McpConnection, McpToolPage } from './connection.ts'
 
-export const MAX_MCP_TOOL_LIST_PAGES = 50
-export const MAX_MCP_TOOL_LIST_TOOLS = 500
-export const MCP_TOOL_LIST_PAGE_TIMEOUT_MS = 15_000
+const MAX_MCP_TOOL_LIST_PAGES = 50
+const MAX_MCP_TOOL_LIST_TOOLS = 500
+const MCP_TOOL_LIST_PAGE_TIMEOUT_MS = 15_000
 
 export type ReadToolPage = (cursor: string | undefined, signal: AbortSignal) => Promise<McpToolPage>
 

@@ -28,7 +28,7 @@ export interface SecondStart {
   env?: Record<string, string>
 }
 
-export interface StdioCommand {
+interface StdioCommand {
   command: string
   args: string[]
   /** Nothing when uv has no part in it. */

@@ -5,7 +5,7 @@ import { ggufEndOfBytes, parseGgufMetadata, type GgufMetadata, type GgufReader }
 const CHUNK = 256 * 1024
 
 /** Reads no byte at or behind the limit; crossing it ends the bytes, as the end of the file does. */
-export function fileGgufReader(path: string, { limit = Infinity } = {}): { reader: GgufReader; close(): void } {
+function fileGgufReader(path: string, { limit = Infinity } = {}): { reader: GgufReader; close(): void } {
   const file = openSync(path, 'r')
   const size = fstatSync(file).size
   let position = 0

@@ -27,7 +27,7 @@ export async function readLlamaCppVramInputs(
 }
 
 /** Where downloads put it, else any file whose name means the same. */
-export function resolveGgufPath(folder: string, modelName: string): string | undefined {
+function resolveGgufPath(folder: string, modelName: string): string | undefined {
   if (!folder) return undefined
   const downloaded = downloadPath(folder, modelName)
   if (downloaded !== undefined && existsSync(downloaded)) return downloaded
@@ -47,12 +47,12 @@ function downloadPath(folder: string, modelName: string): string | undefined {
 }
 
 /** All shards of a split model, since the server loads the whole model from the first. */
-export function weightsBytesFor(path: string): number {
+function weightsBytesFor(path: string): number {
   return shardsOnDisk(path).reduce((sum, file) => sum + sizeOf(file), 0)
 }
 
 /** The projector that the server will load with it. */
-export async function mmprojBytesFor(path: string): Promise<number> {
+async function mmprojBytesFor(path: string): Promise<number> {
   const [projector] = await findProjectors(path).catch(() => [])
   return projector === undefined ? 0 : sizeOf(projector)
 }

@@ -11,12 +11,12 @@ import { parseShardName, shardName } from '../../models/shards.ts'
 import { openInputsCache } from './inputsCache.ts'
 
 /** Both are names of the catalogue, "owner/repository/path". */
-export interface RemoteModelRef {
+interface RemoteModelRef {
   name: string
   mmproj?: string
 }
 
-export interface RemoteLookupOptions {
+interface RemoteLookupOptions {
   /** Address of the hub; asked for at each lookup, as the user can change it. */
   endpoint(): string
   cachePath: string

@@ -11,7 +11,7 @@ const LINKS = `[...document.querySelectorAll('a[href]')]
   .map((link) => ({ href: link.href, text: (link.innerText ?? '').trim().replace(/\\s+/g, ' ') }))
   .filter(({ href, text }) => /^https?:/i.test(href) && href.length <= ${LONGEST_ADDRESS} && text !== '')`
 
-export interface PageLimits {
+interface PageLimits {
   title: number
   text: number
   links: number

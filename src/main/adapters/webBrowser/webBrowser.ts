@@ -24,7 +24,7 @@ import {
   searchResultsScript,
 } from './pageScripts.ts'
 
-export interface WebBrowserDeps {
+interface WebBrowserDeps {
   /** Keeps what pages store, apart from everything else. Nothing: it is forgotten with the page. */
   profileFolder(): string | undefined
   /** The address of a search service whose results come as a plain page; empty: none is set. */

@@ -34,14 +34,14 @@ export interface CapabilityHost {
 /** What ends the thinking of users who want it only while the agent plans: the written plan, or the first written file. */
 export type PlanningEnd = 'plan-file' | 'first-write'
 
-export interface CapabilityCommand {
+interface CapabilityCommand {
   /** With its slash. */
   command: string
   description: string
 }
 
 /** Makes the session its own: the preset's instructions are the whole prompt, and only these file tools remain. */
-export interface OwnSession {
+interface OwnSession {
   baseTools: string[]
   /** Relative to the workspace; the only files that may be written. */
   writableFiles?: string[]

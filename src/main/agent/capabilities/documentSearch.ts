@@ -228,14 +228,14 @@ function searchTool(host: CapabilityHost, deps: DocumentSearchDeps): AgentTool {
   }
 }
 
-export interface FormatOptions {
+interface FormatOptions {
   /** What the agent called a document, by its real path. */
   labels: Map<string, string>
   k: number
   documents: number
 }
 
-export function formatPassages(chunks: RagSourceDocument[], { labels, k, documents }: FormatOptions): string {
+function formatPassages(chunks: RagSourceDocument[], { labels, k, documents }: FormatOptions): string {
   const passages: string[] = []
   const filled = chunks.filter(({ pageContent }) => pageContent?.trim())
   let length = 0

@@ -26,7 +26,7 @@ export interface McpTool {
   ): Promise<unknown>
 }
 
-export interface McpCapabilityDeps
+interface McpCapabilityDeps
   extends
     ShownWorkDeps,
     Pick<Mcp, 'getMcpServerTools' | 'getMcpServerStatus' | 'listMcpServers' | 'instructionsOf'>,

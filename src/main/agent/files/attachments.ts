@@ -5,7 +5,7 @@ import { extname, join } from 'node:path'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { isDeviceName } from '../../kernel/files/windowsNames.ts'
 
-export const ATTACHMENTS_DIR = 'attachments'
+const ATTACHMENTS_DIR = 'attachments'
 
 /** From the path of a file, or its bytes. Answers the copy's path, relative to the workspace. */
 export async function importAttachment(

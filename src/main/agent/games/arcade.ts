@@ -18,7 +18,7 @@ export interface ArcadeDeps {
   samplesFolder(): string
 }
 
-export interface ArcadeTarget {
+interface ArcadeTarget {
   kind: 'user' | 'sample'
   id: string
   shown: boolean
@@ -99,7 +99,7 @@ export function createArcade({ root, samplesFolder }: ArcadeDeps) {
   return { publishGame, writeArcade, arcadeCatalog, setArcadeShown }
 }
 
-export function isOskirVendor(vendor: string | undefined): boolean {
+function isOskirVendor(vendor: string | undefined): boolean {
   return vendor?.toLowerCase() === 'oskir'
 }
 

@@ -20,7 +20,7 @@ export interface ArcadeGame {
   initialPrompt?: string
 }
 
-export interface ArcadeLook {
+interface ArcadeLook {
   isOskir: boolean
   hasSamples: boolean
 }

@@ -31,12 +31,12 @@ const cardSchema = z.object({
 type GameCard = z.output<typeof cardSchema>
 type Origin = Partial<Pick<GameCard, 'backend' | 'startingModel' | 'initialPrompt'>>
 /** What may change after a game was begun; how it came to be may not. */
-export type GameChanges = Partial<Pick<GameCard, 'name' | 'description' | 'entry' | 'icon' | 'published'>>
+type GameChanges = Partial<Pick<GameCard, 'name' | 'description' | 'entry' | 'icon' | 'published'>>
 
 const CARD = 'game.json'
 const LONGEST_FOLDER_NAME = 40
 const LONGEST_TITLE = 6
-export const UNNAMED = 'New game'
+const UNNAMED = 'New game'
 
 /** A name may be a whole sentence: it is cut between words. Of other scripts nothing is left, which gives "game". */
 export function slugify(name: string): string {

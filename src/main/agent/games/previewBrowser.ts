@@ -22,7 +22,7 @@ export interface BrowserToolInput {
   script?: string
 }
 
-export interface BrowserActionResult {
+interface BrowserActionResult {
   /** For the model. */
   text: string
   /** A picture that was saved, below the workspace. */

@@ -176,7 +176,7 @@ window.__game = {
 }
 `
 
-export const SCAFFOLD_FILES: Record<string, string> = { 'index.html': PAGE, 'game.js': SCRIPT }
+const SCAFFOLD_FILES: Record<string, string> = { 'index.html': PAGE, 'game.js': SCRIPT }
 
 /** Never writes over a file: it is somebody's work. */
 export function writeScaffold(dir: string): void {

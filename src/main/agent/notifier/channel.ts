@@ -23,7 +23,7 @@ export interface NotificationChannel {
 }
 
 /** Names no chat: the service sends to the one that it is paired with. */
-export type HomeAgentSend = (
+type HomeAgentSend = (
   kind: ChannelKind,
   action: ChannelSendAction,
   payload: Record<string, unknown>,

@@ -20,7 +20,7 @@ import { channelMediaOf, readAttachments, type AttachmentDeps, type ChannelMedia
 import type { ChannelMessage, NotificationChannel } from './channel.ts'
 import { createTyping } from './typing.ts'
 
-export interface NotifierDeps
+interface NotifierDeps
   extends
     AttachmentDeps,
     Pick<GeneratedMedia, 'onGeneratedMedia'>,
@@ -34,15 +34,13 @@ export interface NotifierDeps
   onAgentTurnEnd(listener: (end: AgentTurnEnd) => void): () => void
 }
 
-export interface NotificationOptions {
+interface NotificationOptions {
   sessionId?: string
   /** Relative to the workspace. */
   attachments?: { workspaceDir: string; paths: string[] }
 }
 
-export type NotificationDelivery =
-  | { delivered: true; fileNotSentReason?: string }
-  | { delivered: false; reason: string }
+type NotificationDelivery = { delivered: true; fileNotSentReason?: string } | { delivered: false; reason: string }
 
 interface AnswerTurn extends AgentAnswerOrigin {
   turnId: string

@@ -26,7 +26,7 @@ export function outputTokenBudget(model: StatedModel, learned: ModelLimits = {})
 
 type Message = AgentSession['messages'][number]
 
-export interface MeasuredConversation {
+interface MeasuredConversation {
   measure: TokenMeasure
   /** As its file has them, those included that are no longer sent. */
   messages: readonly Message[]

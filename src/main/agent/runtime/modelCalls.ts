@@ -21,7 +21,7 @@ import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
 import type { TokenMeasure } from './tokenMeasure.ts'
 import { mendWrittenCalls } from './writtenCalls.ts'
 
-export interface ModelRequest {
+interface ModelRequest {
   method?: string
   headers?: RequestInit['headers']
   signal?: AbortSignal | null
@@ -31,7 +31,7 @@ export interface ModelRequest {
 export type SendModelRequest = (request: ModelRequest) => Promise<Response>
 
 /** What one session's model calls need beyond what the runtime knows. */
-export interface ModelCallSettings {
+interface ModelCallSettings {
   /** Where the model says it is, for the runtime's own knowledge of providers; no request goes there. */
   baseUrl: string
   send: SendModelRequest

@@ -4,7 +4,7 @@
  * gateways resell without declaring anything.
  */
 
-export interface CloudReasoningInput {
+interface CloudReasoningInput {
   model: string
   upstreamBaseUrl: string
   /** The provider's model list declares reasoning. */
@@ -21,7 +21,7 @@ export interface ReasoningDialect {
 }
 
 /** Either no reasoning is asked for, or it is in this dialect. */
-export type CloudReasoning = { reasoning: false } | { reasoning: true; compat: ReasoningDialect }
+type CloudReasoning = { reasoning: false } | { reasoning: true; compat: ReasoningDialect }
 
 const GLM_NAME = /(^|[/:._-])(chat)?glm[-_.\d]|zai-org\/|zhipu/i
 const PLAIN = { supportsReasoningEffort: false, supportsStore: false, maxTokensField: 'max_tokens' } as const

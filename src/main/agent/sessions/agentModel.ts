@@ -46,7 +46,7 @@ export function copySampling(model: AgentModeModelConfig, timingsPerToken: boole
   }
 }
 
-export interface RuntimeModelOptions {
+interface RuntimeModelOptions {
   runtime: AgentRuntime
   calls: ModelCalls
   sessionId: string

@@ -10,7 +10,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import { readTextSync, replaceFileSync, setUnusableFileAside } from '../../kernel/files/atomicFile.ts'
 import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 
-export interface SessionPointer {
+interface SessionPointer {
   sessionId: string
   /** Its links are resolved. */
   workspaceDir: string

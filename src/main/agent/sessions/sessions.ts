@@ -405,7 +405,7 @@ async function realWorkspace(folder: string): Promise<string> {
 }
 
 /** Whatever is missing here may change without costing the session. */
-export function configKeyOf(config: AgentModeTurnConfig): string {
+function configKeyOf(config: AgentModeTurnConfig): string {
   const { modelConfig } = config
   const { baseUrl: _, ...localModel } = modelConfig.source === 'local' ? modelConfig : { baseUrl: '' }
   return JSON.stringify([

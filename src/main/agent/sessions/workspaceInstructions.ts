@@ -1,6 +1,6 @@
 /** Tells an agent where it is: which folder it works in, what its shell can do, and how it looks at its pages. */
 
-export interface WorkspaceInstructions {
+interface WorkspaceInstructions {
   /** As the agent's tools see the folder. */
   cwd: string
   /** On this computer, where its path mostly holds the user's name: left out for a model that runs elsewhere. */

@@ -10,7 +10,7 @@ import { createAgentMode, type AgentModeDeps } from '../agentMode.ts'
 import { textOfResult } from '../turns/translator.ts'
 import type { AgentTurnEnd } from '../turns/turnEnds.ts'
 
-export interface AgentWorldOptions extends Partial<AgentModeDeps> {
+interface AgentWorldOptions extends Partial<AgentModeDeps> {
   /** Of a world before: its conversations go on. */
   appData?: string
   /** Where the local server listens; asked for every request. */

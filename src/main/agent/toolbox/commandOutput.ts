@@ -11,7 +11,7 @@ const KEPT_BYTES = 64 * 1024 * 1024
 /** How often somebody who watches sees what is new. */
 const TOLD_EVERY_MS = 100
 
-export interface CommandOutput {
+interface CommandOutput {
   add(data: Buffer): void
   /** To be called once: nothing can be added after it. */
   end(): string

@@ -17,7 +17,7 @@ import type { Workspace } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { assertWritableFile, notRegular, reportingHostDenials } from './refusals.ts'
 
-export interface HostShellOptions {
+interface HostShellOptions {
   /** Its links are resolved. */
   workspaceDir: string
   writableFiles?: string[]

@@ -19,7 +19,7 @@ import { globToRegExp } from './globs.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { assertWritableFile, notRegular, reportingHostDenials, staysInside } from './refusals.ts'
 
-export const SANDBOX_WORKDIR = '/workspace'
+const SANDBOX_WORKDIR = '/workspace'
 export const SANDBOX_SKILLS_DIR = '/skills'
 
 export interface SandboxOptions {
@@ -112,7 +112,7 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
 }
 
 /** The runtime resolves paths by the rules of this computer: on Windows they come back with a drive. */
-export function toSandboxPath(path: string): string {
+function toSandboxPath(path: string): string {
   return path.replace(/^[a-z]:/i, '').replaceAll('\\', '/')
 }
 

@@ -30,7 +30,7 @@ export interface AgentToolAccess {
   dispose(): void
 }
 
-export interface ToolAccessDeps {
+interface ToolAccessDeps {
   runtime: AgentRuntime
   /** The program of the thread for heavy work. */
   workerEntry: string

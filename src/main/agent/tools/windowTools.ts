@@ -7,10 +7,7 @@ import type { AgentToolExecuteRequest } from '../../../common/types/agent.ts'
 import type { UserWaits } from '../../kernel/orchestrator/userWaits.ts'
 import type { Questions } from '../../kernel/window/questions.ts'
 
-export interface WindowToolsDeps extends Pick<
-  UserWaits,
-  'whileRendererAnswers' | 'isWaitingOnUser' | 'onUserWaitChange'
-> {
+interface WindowToolsDeps extends Pick<UserWaits, 'whileRendererAnswers' | 'isWaitingOnUser' | 'onUserWaitChange'> {
   questions: Pick<Questions, 'ask' | 'answer' | 'reject'>
 }
 

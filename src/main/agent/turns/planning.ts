@@ -15,7 +15,7 @@ import type { TranslatedEvent } from './translator.ts'
 const PLAN_FILE = 'design.md'
 const WRITING_TOOLS = ['write', 'edit', 'multi_edit', 'apply_patch']
 
-export function thinkingIsOn(sampling: SamplingBag | undefined): boolean {
+function thinkingIsOn(sampling: SamplingBag | undefined): boolean {
   return switchOf(sampling)?.enable_thinking === true
 }
 
@@ -27,14 +27,14 @@ export function endThinking(sampling: SamplingBag | undefined): boolean {
   return true
 }
 
-export function endsPlanning(end: PlanningEnd, toolName: string, input: unknown): boolean {
+function endsPlanning(end: PlanningEnd, toolName: string, input: unknown): boolean {
   if (!WRITING_TOOLS.includes(toolName)) return false
   if (end === 'first-write') return true
   const path = isRecord(input) ? input.path : undefined
   return typeof path === 'string' && path.replaceAll('\\', '/').split('/').at(-1)?.toLowerCase() === PLAN_FILE
 }
 
-export type PlanningWatch = ReturnType<typeof watchPlanning>
+type PlanningWatch = ReturnType<typeof watchPlanning>
 
 /** One for each turn; gets every event of it. */
 export function watchPlanning({ planningEnd, sampling, workspaceDir }: ActiveSession, log: AgentLog) {

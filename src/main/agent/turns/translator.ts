@@ -8,13 +8,13 @@ import type { CodedText } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxMetadata, ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 
-export interface ToolProgress {
+interface ToolProgress {
   toolCallId: string
   toolName: string
   text: string
 }
 
-export interface TranslatorOptions {
+interface TranslatorOptions {
   emit(chunk: ZmbxUiMessageChunk): void
   onToolProgress?(progress: ToolProgress): void
   /** Milliseconds since 1970. */
@@ -39,7 +39,7 @@ interface DictatedCall {
 }
 
 /** The name under which the transcript shows that a conversation was compacted. */
-export const COMPACTION_TOOL_NAME = 'compaction'
+const COMPACTION_TOOL_NAME = 'compaction'
 
 export function createStreamTranslator({ onToolProgress, now = Date.now, ...options }: TranslatorOptions) {
   /** What the streamed message consists of so far, by step, block or call. */

@@ -6,7 +6,7 @@ import { z } from 'zod'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
 
-export interface ComfyAccess {
+interface ComfyAccess {
   /** Without a slash at the end; nothing while ComfyUI doesn't run. */
   baseUrl(): string | undefined
   /** Empty when there is none. */

@@ -24,7 +24,7 @@ export interface RunReports extends Pick<
 export type ActiveRun = ReturnType<typeof createActiveRun>
 
 /** Without any sign of progress for this long a run counts as stalled. */
-export const GENERATION_IDLE_TIMEOUT_MS = 300_000
+const GENERATION_IDLE_TIMEOUT_MS = 300_000
 const CANCELLED = 'Generation cancelled.'
 const SOURCE = 'host-backend'
 

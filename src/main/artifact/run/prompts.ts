@@ -17,7 +17,7 @@ import type { ComfySocketHandle, ComfySocketHandlers } from '../comfy/comfySocke
 import type { ActiveRun } from './activeRun.ts'
 import { mediaOfOutput } from './items.ts'
 
-export interface PromptsOptions {
+interface PromptsOptions {
   run: ActiveRun
   client: Pick<ComfyClient, 'submitPrompt' | 'promptHistory' | 'queuedPrompts' | 'interruptPrompt' | 'dropPrompts'>
   openSocket(clientId: string, handlers: ComfySocketHandlers): ComfySocketHandle

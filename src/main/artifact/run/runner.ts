@@ -9,7 +9,7 @@ import { createActiveRun, type ActiveRun, type RunReports } from './activeRun.ts
 import { driveRun, type DriveDeps } from './drivePass.ts'
 import type { Prompts } from './prompts.ts'
 
-export interface RunnerDeps extends DriveDeps {
+interface RunnerDeps extends DriveDeps {
   reports: RunReports
 }
 

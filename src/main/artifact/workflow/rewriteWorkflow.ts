@@ -22,10 +22,7 @@ import { bytesOf, mimeOf, reencodeImageTo8BitPng } from './reencodeImage.ts'
 
 export type ArtifactRunInput = ArtifactRunRequest['inputs'][number]
 
-export type WorkflowRunParams = Pick<
-  ArtifactRunParams,
-  'prompt' | 'negativePrompt' | 'inferenceSteps' | 'width' | 'height'
->
+type WorkflowRunParams = Pick<ArtifactRunParams, 'prompt' | 'negativePrompt' | 'inferenceSteps' | 'width' | 'height'>
 
 /** Of those that the workflow needs and that are ready. */
 export interface ImageServerUrls {
@@ -33,7 +30,7 @@ export interface ImageServerUrls {
   sdcpp?: string
 }
 
-export interface WorkflowRewriteDeps {
+interface WorkflowRewriteDeps {
   /** Nothing when the file can't be read. */
   readMediaAsDataUri(url: string): Promise<string | undefined>
   uploadInputFile(file: ComfyUpload): Promise<void>
@@ -69,7 +66,7 @@ export async function rewriteWorkflowForRun(
 }
 
 /** These come after the standard settings: where both reach for one input, the preset's own wins. */
-export async function modifyDynamicSettingsInWorkflow(
+async function modifyDynamicSettingsInWorkflow(
   workflow: ComfyUIApiWorkflow,
   platform: string,
   inputs: readonly ArtifactRunInput[],

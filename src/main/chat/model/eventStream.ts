@@ -23,7 +23,7 @@ const MAX_LINE_LENGTH = 32 * 1024 * 1024
 /** Hardly an event is longer; one that is counts for several, or an answer could fill the memory in a few of them. */
 const EVENT_LENGTH = 1000
 
-export interface EventStreamOptions {
+interface EventStreamOptions {
   /** An answer that goes on beyond them is one that never ends. */
   maxEvents: number
   signal?: AbortSignal | null

@@ -13,7 +13,7 @@ type Client = Awaited<ReturnType<typeof loadClient>>
 export type TextRequest = Pick<RequestInit, 'method' | 'headers' | 'signal'> & { body?: string }
 
 /** For what is too large to lie here as a whole. */
-export type StreamedRequest = Omit<TextRequest, 'body'> & { body: ReadableStream<Uint8Array> }
+type StreamedRequest = Omit<TextRequest, 'body'> & { body: ReadableStream<Uint8Array> }
 
 /** In bytes; what a server says about a failure is a few lines. */
 const LONGEST_FAILURE = 1024 * 1024

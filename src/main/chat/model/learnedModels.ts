@@ -13,8 +13,6 @@ export interface LearnedModel {
   refusedPrompts: Set<string>
 }
 
-export type LearnedModels = ReturnType<typeof createLearnedModels>
-
 export function createLearnedModels() {
   const models = new Map<string, LearnedModel>()
 

@@ -12,7 +12,7 @@ export interface RateLimitDeps extends Pick<ChatToolActivities, 'trackChatToolAc
 }
 
 /** OpenAI's client asks by this header whether another try makes sense, and so do agents. */
-export const NO_RETRY = { 'x-should-retry': 'false' }
+const NO_RETRY = { 'x-should-retry': 'false' }
 
 const TOO_MANY = 429
 const TOLD_TO_WAIT = [TOO_MANY, 503, 529]
@@ -53,7 +53,7 @@ export async function askPatiently(
 }
 
 /** In milliseconds. */
-export function toldPause(headers: Headers, words: string): number | undefined {
+function toldPause(headers: Headers, words: string): number | undefined {
   const exact = Number(headers.get('retry-after-ms') ?? NaN)
   if (exact >= 0) return exact
   const after = headers.get('retry-after')

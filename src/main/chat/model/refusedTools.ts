@@ -9,7 +9,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 
 type Body = Record<string, unknown>
 
-export interface ToolOrigin {
+interface ToolOrigin {
   tool: string
   /** As the user knows it. */
   server: string

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { SaidLabel } from '../../../common/lib/codedTexts.ts'
 import type { ActivityCategory, KernelActivity } from '../../../common/types/kernel.ts'
 
-export interface ChatToolActivity extends SaidLabel {
+interface ChatToolActivity extends SaidLabel {
   category: ActivityCategory
   detail?: string
   conversationKey?: string
@@ -11,7 +11,7 @@ export interface ChatToolActivity extends SaidLabel {
 
 export type ChatToolActivities = ReturnType<typeof createChatToolActivities>
 
-export type EmitActivity = (action: 'begin' | 'update' | 'end', activity: KernelActivity & SaidLabel) => void
+type EmitActivity = (action: 'begin' | 'update' | 'end', activity: KernelActivity & SaidLabel) => void
 
 export function createChatToolActivities(emitActivity: EmitActivity) {
   const running = new Map<string, KernelActivity & SaidLabel>()

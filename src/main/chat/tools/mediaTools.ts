@@ -46,7 +46,7 @@ export interface MediaToolDeps extends Pick<Orchestrator, 'runMediaRequest' | 'r
   warn(message: string): void
 }
 
-export interface MediaAgentRunOptions {
+interface MediaAgentRunOptions {
   /** Without it the specialist can't look at what it has made. */
   readMedia?: GeneratedImageReader
   abortSignal?: AbortSignal

@@ -17,7 +17,7 @@ import { fillToolResultOutput } from '../../../common/lib/chat/tools/toolOutputs
 import type { MediaAgentRunResult } from '../../../common/types/chat.ts'
 import type { MediaAgentEvent } from '../../../common/types/kernel.ts'
 
-export interface ToolAgentRun {
+interface ToolAgentRun {
   model: LanguageModel
   system: string
   /** `pending` is to get each call's result as soon as it runs. */

@@ -58,7 +58,7 @@ export function buildChatTools(
   })
 }
 
-export interface ToolSetOptions {
+interface ToolSetOptions {
   abortSignal: AbortSignal
   /** Gets each call's result as soon as it runs. */
   pending: Map<string, Promise<unknown>>

@@ -71,7 +71,7 @@ export function emitActivity(action: 'begin' | 'update' | 'end', activity: Kerne
   )
 }
 
-export function emitError(error: SerializedAppError) {
+function emitError(error: SerializedAppError) {
   emitKernelEvent({ type: 'error', error }, conversationScope(error.context.conversationKey))
 }
 

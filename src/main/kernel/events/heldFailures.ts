@@ -1,7 +1,7 @@
 /** Holds what the user must be told during start-up until there is a window that can show it. */
 import type { CreateAppErrorInput } from '../../../common/types/errors.ts'
 
-export interface HeldFailures {
+interface HeldFailures {
   tell(failure: CreateAppErrorInput): void
   /** The window listens: sends what was held, and from now on each failure at once. */
   release(): void

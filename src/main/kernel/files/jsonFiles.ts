@@ -14,10 +14,10 @@ import { READING, withPatience } from '../../../common/lib/patience.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'
 
-export type JsonRead = { status: 'missing' } | { status: 'corrupt' } | { status: 'ok'; value: unknown }
+type JsonRead = { status: 'missing' } | { status: 'corrupt' } | { status: 'ok'; value: unknown }
 
 /** Jobs of one key run one after another, in the order of their calls; jobs of different keys side by side. */
-export interface WriteChains {
+interface WriteChains {
   /** Each caller sees only the outcome of its own job; a failed job doesn't keep the next one from running. */
   serialize<Result>(key: string, job: () => Promise<Result>): Promise<Result>
   /** Waits until no job of these keys is queued or running, including those that their callers queue next. */

@@ -8,7 +8,7 @@ import { access, open, readFile, realpath, rm, stat, writeFile } from 'node:fs/p
 import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import { atomicWrite } from './jsonFiles.ts'
 
-export interface ReplaceOptions {
+interface ReplaceOptions {
   /**
    * Files that share their content (hard links) go on sharing it. Otherwise the other names keep the old content, which
    * nobody can then change through a link that leads out of a folder.

@@ -13,7 +13,7 @@ import type { SchemeRequest, SchemeResponse } from '../../../shell/types.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 
 /** Looked up at each call: the folders may change while the application runs. */
-export interface MediaRoots {
+interface MediaRoots {
   media(): string
   games(): string
 }
@@ -30,7 +30,7 @@ const SCHEME = 'zmbx-media://'
 const SMALL_PICTURES = `${SCHEME}media/${SMALL_FOLDER}/`
 
 /** Types for models that take pictures and sound. Whatever else is stored counts as a picture. */
-export const MEDIA_MIME_BY_EXTENSION: Record<string, string> = {
+const MEDIA_MIME_BY_EXTENSION: Record<string, string> = {
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
   '.webp': 'image/webp',

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { CloseAnswer, CloseOutcome, CloseQuestion, InFlightWorkItem } from '../../../common/types/lifecycle.ts'
 import type { CloseAsk } from './closeAsk.ts'
 
-export interface CloseCoordinatorDeps {
+interface CloseCoordinatorDeps {
   listInFlightWork(): Promise<InFlightWorkItem[]>
   closeAsk: Pick<CloseAsk, 'ask' | 'refresh' | 'holdSchedules' | 'minimizeWindow'>
   quit(): void

@@ -26,7 +26,7 @@ export interface InFlightWorkSources {
   rendererWork: InFlightWorkItem[]
 }
 
-export interface InFlightWorkDeps extends Pick<Orchestrator, 'openTextRequests' | 'openArtifactRuns'> {
+interface InFlightWorkDeps extends Pick<Orchestrator, 'openTextRequests' | 'openArtifactRuns'> {
   /** In the order in which the turns were accepted. */
   openAgentTurnSessionIds(): string[]
   readAgentSessionTitle(sessionId: string): Promise<string>

@@ -6,7 +6,7 @@ import { spawn } from 'node:child_process'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { ShutdownCause, ShutdownController } from './shutdown.ts'
 
-export interface QuitDeps {
+interface QuitDeps {
   shutdown: ShutdownController['shutdown']
   /** Decides with the user; quits by calling `quitApp`. */
   requestClose(): Promise<unknown>

@@ -6,7 +6,7 @@ import { setKernelEventWindow } from '../events/eventBus.ts'
 import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 import { WINDOW_REPLACED, type Questions } from '../window/questions.ts'
 
-export interface RunningWorkDeps {
+interface RunningWorkDeps {
   orchestrator: Pick<Orchestrator, 'during' | 'openArtifactRuns' | 'cancelAllArtifactRuns'>
   chat: {
     openChatTurns(): readonly { conversationKey: string }[]

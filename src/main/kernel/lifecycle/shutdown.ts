@@ -9,7 +9,7 @@ import type { Log } from '../../observability/log.ts'
 /** Why the application ends: the user's choice, the end of the operating system's session, or a process signal. */
 export type ShutdownCause = 'quit' | 'session-end' | 'signal'
 
-export interface ShutdownStep {
+interface ShutdownStep {
   name: string
   run(cause: ShutdownCause): unknown
 }

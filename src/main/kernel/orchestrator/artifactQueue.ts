@@ -8,7 +8,7 @@ import type { GpuWindow } from './gpuWindow.ts'
 import type { MediaRun, MediaRunReports, OpenRun } from './mediaRun.ts'
 import type { TurnQueue } from './turnQueue.ts'
 
-export interface ArtifactQueueDeps<Run extends MediaRun> {
+interface ArtifactQueueDeps<Run extends MediaRun> {
   turns: TurnQueue
   gpuWindow: GpuWindow
   reports: MediaRunReports<Run>

@@ -28,7 +28,7 @@ export interface OpenArtifactRun {
   executing: boolean
 }
 
-export interface ArtifactRunsDeps<Run extends MediaRun> {
+interface ArtifactRunsDeps<Run extends MediaRun> {
   turns: TurnQueue
   textRequests: TextRequests
   queue: ArtifactQueue<Run>

@@ -16,7 +16,7 @@ export interface GpuBackends {
   chatRequestsOpen(): number
 }
 
-export interface GpuWindowDeps {
+interface GpuWindowDeps {
   gpu: GpuBackends
   /** Whether a turn other than the media run's own is using the chat model. */
   chatInUse(conversationKey?: string): boolean

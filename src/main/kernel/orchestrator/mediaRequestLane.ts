@@ -6,7 +6,7 @@
 import { abortable } from '../../../common/lib/abortable.ts'
 import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
 
-export interface MediaRequestOptions {
+interface MediaRequestOptions {
   runKey: string
   conversationKey?: string
   abortSignal?: AbortSignal
@@ -16,7 +16,7 @@ interface MediaRequest extends MediaRequestOptions {
   start(): void
 }
 
-export interface MediaRequestLaneDeps {
+interface MediaRequestLaneDeps {
   awaitChatWindow(signal?: AbortSignal): Promise<void>
   /** Whether the conversation's turn has given up its place. */
   hasYielded(conversationKey: string): boolean

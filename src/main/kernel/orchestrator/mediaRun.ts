@@ -23,7 +23,7 @@ export interface OpenRun<Run extends MediaRun> {
   abort: AbortController
 }
 
-export interface MediaRunEvents<Run extends MediaRun> {
+interface MediaRunEvents<Run extends MediaRun> {
   artifactRunTag(run: Run): ArtifactRunTag
   emitQueueEvent(event: KernelQueueEvent): void
   emitArtifactPhase(tag: ArtifactRunTag, phase: ArtifactPhase, progress?: undefined, error?: string): void

@@ -15,7 +15,7 @@ import { createMediaRunReports, type MediaRun } from './mediaRun.ts'
 import { createTextRequests } from './textRequests.ts'
 import { createTurnQueue } from './turnQueue.ts'
 
-export interface OrchestratorDeps<Run extends MediaRun> {
+interface OrchestratorDeps<Run extends MediaRun> {
   gpu: GpuBackends
   runner: {
     /** Never rejects, and is never asked while another run is active. */

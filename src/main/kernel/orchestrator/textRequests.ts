@@ -60,7 +60,7 @@ interface Turn {
   ended: AbortController
 }
 
-export interface TextRequestsDeps {
+interface TextRequestsDeps {
   turns: TurnQueue
   gpuWindow: Pick<GpuWindow, 'awaitChatWindow' | 'isWithChat'>
   emitQueueEvent(event: KernelQueueEvent): void

@@ -5,7 +5,7 @@
  */
 import type { PauseReason } from '../../../common/types/lifecycle.ts'
 
-export interface UserWaitQueue {
+interface UserWaitQueue {
   /** Pauses the conversation's turn; the answer marks the question answered. */
   beginUserWait(conversationKey: string, reason?: PauseReason): () => void
   hasPausableRun(conversationKey: string): boolean

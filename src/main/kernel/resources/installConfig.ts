@@ -11,7 +11,7 @@ import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 
 export const INSTALL_CONFIG_KEY = 'HKLM\\SOFTWARE\\Zembrix'
 
-export type ModelFolderMode = 'shared' | 'per-user'
+type ModelFolderMode = 'shared' | 'per-user'
 
 export interface InstallConfig {
   modelFolderMode: ModelFolderMode
@@ -134,7 +134,7 @@ export function parseRegistryValues(stdout: string): Map<string, string | number
   return values
 }
 
-export function parseInstallRegistry(
+function parseInstallRegistry(
   stdout: string,
 ): Partial<Record<'modelFolderMode' | 'sharedResourcesDir' | 'installDir', string>> {
   const values = parseRegistryValues(stdout)
@@ -186,7 +186,7 @@ function comparable(folder: string): string {
 }
 
 /** Modify for the built-in Users group, by its identifier since its name is translated, inherited by all below. */
-export function usersModifyIcaclsArgs(folder: string): string[] {
+function usersModifyIcaclsArgs(folder: string): string[] {
   return [folder, '/grant', '*S-1-5-32-545:(OI)(CI)M', '/T', '/C']
 }
 

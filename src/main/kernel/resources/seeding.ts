@@ -25,7 +25,7 @@ import { withPatienceSync } from '../../../common/lib/patience.ts'
 const SEED_MARKER = '.zmbx-seed-version'
 
 /** These keep their names, ending included, on every system. */
-export const EXECUTABLE_RESOURCE_FILES = ['uv.exe', 'uvw.exe', 'uvx.exe']
+const EXECUTABLE_RESOURCE_FILES = ['uv.exe', 'uvw.exe', 'uvx.exe']
 
 /** Rewritten by the application where it finds them, so a new version must leave the user's copy alone. */
 const USER_EDITED_FILES = new Set(['settings.json', 'model_config.json', 'mcp.json'])
@@ -33,7 +33,7 @@ const USER_EDITED_FILES = new Set(['settings.json', 'model_config.json', 'mcp.js
 /** A copied runtime would look installed and not run. */
 const NEVER_COPIED = new Set(['.venv', 'python-interpreter'])
 
-export interface Seeding {
+interface Seeding {
   from: string
   to: string
   version: string

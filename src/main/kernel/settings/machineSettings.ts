@@ -27,7 +27,7 @@ export interface SharedUseInForce {
   toUserSettingsFile(settings: LocalSettings): LocalSettings
 }
 
-export interface MachineSettingsDeps {
+interface MachineSettingsDeps {
   log: Pick<Log, 'info' | 'error'>
   tellUser(failure: CreateAppErrorInput): void
   /** Asked at each use, as it is built over this record. */

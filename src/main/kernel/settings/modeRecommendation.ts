@@ -1,13 +1,13 @@
 /** Which product mode suits a machine, by the GPUs found in it. */
 import type { ProductMode, ProductModeCatalogEntry, ProductModeFile } from '../../../common/types/settings.ts'
 
-export interface FoundGpus {
+interface FoundGpus {
   /** PCI device ids, in any letter case. */
   deviceIds: string[]
   hasVoridu: boolean
 }
 
-export interface ModeRecommendation {
+interface ModeRecommendation {
   recommendedMode: ProductMode
   /** A card that was found speaks for it. */
   isEarned: boolean

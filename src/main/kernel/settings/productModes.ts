@@ -24,7 +24,7 @@ export interface PresetLoadConfig {
   excludeVariantBackends?: string[]
 }
 
-export interface ProductModesDeps {
+interface ProductModesDeps {
   modesDir: string
   log: Pick<Log, 'warn'>
 }

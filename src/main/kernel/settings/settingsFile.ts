@@ -8,7 +8,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../../common/types/settings.ts'
 import { readTextSync, replaceFileSync } from '../files/atomicFile.ts'
 
-export interface SettingsFileContent {
+interface SettingsFileContent {
   /** What the file says and can be used. */
   values: Partial<LocalSettings>
   /** Fields whose values are not allowed. */

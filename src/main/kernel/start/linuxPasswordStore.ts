@@ -46,12 +46,12 @@ export function shouldForceBasicPasswordStore(facts: {
   )
 }
 
-export function xdgDesktopSelectsGnomeLibsecret(currentDesktop: string | undefined): boolean {
+function xdgDesktopSelectsGnomeLibsecret(currentDesktop: string | undefined): boolean {
   return (currentDesktop ?? '').split(':').some((name) => GNOME_KEY_RING_DESKTOPS.has(name))
 }
 
 /** Asks the session's message bus. When nobody can be asked, the browser's own choice stands. */
-export function probeFreedesktopSecretService(): boolean {
+function probeFreedesktopSecretService(): boolean {
   for (const [tool, args] of PROBES) {
     const { status, stdout } = spawnSync(tool, args, { encoding: 'utf8', timeout: 1000 })
     if (status === 0) return parseNameHasOwnerReply(stdout)

@@ -5,7 +5,7 @@
 import { proxyAddress } from '../../../shell/requests/proxySignIn.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 
-export interface ProxySettings {
+interface ProxySettings {
   server: string
   /** Hosts that are reached directly, joined by commas. */
   bypass?: string

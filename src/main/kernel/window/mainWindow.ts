@@ -14,7 +14,7 @@ import { userTexts } from '../userTexts.ts'
 import { typedSend } from '../wire/ipc.ts'
 import { createConsoleRelay } from './consoleRelay.ts'
 
-export interface MainWindowDeps {
+interface MainWindowDeps {
   createShellWindow(options: WindowOptions): Promise<ShellWindow>
   icon: string
   /** The application's own document; the page may go nowhere else. */

@@ -35,14 +35,11 @@ const CHANNELS = {
 type QuestionChannel = keyof typeof CHANNELS
 type WithoutId<Payload> = Payload extends unknown ? Omit<Payload, 'requestId'> : never
 
-/** `cancelled`: the user declined, which callers take as a quiet end. */
-export type CancellableError = Error & { cancelled?: true }
-
 type Answer = ChatAnswerPayload | MediaResponsePayload | PermissionsPromptResponse
 /** Says how it goes, and settles nothing. */
 export type QuestionNews = Extract<Answer, { progress: true } | { answered: true }>
 
-export interface QuestionOptions {
+interface QuestionOptions {
   signal?: AbortSignal
   requestId?: string
   onNews?(news: QuestionNews): void

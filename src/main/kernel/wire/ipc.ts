@@ -26,11 +26,11 @@ export type MainInvokeChannelName = OwnedBy<'main', InvokeChannelName>
 export type MainSendChannelName = OwnedBy<'main', SendChannelName>
 export type HomeAgentInvokeChannelName = OwnedBy<'homeAgent', InvokeChannelName>
 
-export type InvokeHandler<Name extends InvokeChannelName> = (
+type InvokeHandler<Name extends InvokeChannelName> = (
   context: RequestContext,
   ...args: ChannelArgs<Name>
 ) => ChannelResult<Name> | Promise<ChannelResult<Name>>
-export type SendHandler<Name extends SendChannelName> = (context: RequestContext, ...args: ChannelArgs<Name>) => void
+type SendHandler<Name extends SendChannelName> = (context: RequestContext, ...args: ChannelArgs<Name>) => void
 
 /** A registry: exactly one handler for each name, and none besides. */
 export type InvokeHandlerMap<Names extends InvokeChannelName> = { [Name in Names]: InvokeHandler<Name> }
@@ -48,15 +48,11 @@ function trusting(handler: AnyHandler) {
 }
 
 /** What escapes the handler rejects the window's call. */
-export function typedHandle<Name extends InvokeChannelName>(
-  ipc: Ipc,
-  channel: Name,
-  handler: InvokeHandler<Name>,
-): void {
+function typedHandle<Name extends InvokeChannelName>(ipc: Ipc, channel: Name, handler: InvokeHandler<Name>): void {
   ipc.handle(channel, trusting(handler))
 }
 
-export function typedOn<Name extends SendChannelName>(ipc: Ipc, channel: Name, listener: SendHandler<Name>): void {
+function typedOn<Name extends SendChannelName>(ipc: Ipc, channel: Name, listener: SendHandler<Name>): void {
   ipc.on(channel, trusting(listener))
 }
 

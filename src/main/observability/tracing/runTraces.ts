@@ -35,7 +35,7 @@ export interface TraceSources {
   warn(message: string): void
 }
 
-export interface RunStart {
+interface RunStart {
   /** Asked again whenever a span ends: an agent may think less after its plan, and rename its game. */
   describe(): { context?: TraceContext; identity?: AgentRunIdentity }
   input?: unknown
@@ -46,7 +46,7 @@ export interface RunStart {
 }
 
 /** What a model was asked. */
-export interface ModelRequestFacts {
+interface ModelRequestFacts {
   model?: string
   messages?: unknown
   /** Those that it could call. */
@@ -346,7 +346,7 @@ export interface TracedWork<Result> {
   failureOf?(result: Result): string | undefined
 }
 
-export interface WindowSpanStart {
+interface WindowSpanStart {
   id: string
   name: string
   attributes?: Attributes
@@ -355,7 +355,7 @@ export interface WindowSpanStart {
   parentId?: string
 }
 
-export interface WindowSpanEnd {
+interface WindowSpanEnd {
   id: string
   attributes?: Attributes
   input?: unknown

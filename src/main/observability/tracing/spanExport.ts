@@ -21,7 +21,7 @@ export interface TraceSpan {
   end(error?: string): void
 }
 
-export interface SpanStart {
+interface SpanStart {
   parent?: TraceSpan
   /** What the tracing service takes it for. */
   type?: SpanType

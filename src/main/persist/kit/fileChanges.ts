@@ -13,7 +13,7 @@ export type Found<Document> = { status: 'missing' } | { status: 'unreadable' } |
 /** Answers what to write, if anything, and what to tell the caller. It may throw: then only its caller fails. */
 export type ChangeRule<Document, Result> = (found: Found<Document>) => { write?: Document; result: Result }
 
-export interface FileChanges<Document> {
+interface FileChanges<Document> {
   /** With every change called before: a page that reloads reads at once what it saved a moment ago. */
   read(file: Place): Promise<Found<Document>>
   change<Result>(file: Place, rule: ChangeRule<Document, Result>): Promise<Result>

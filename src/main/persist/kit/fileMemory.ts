@@ -7,7 +7,7 @@ import { stat } from 'node:fs/promises'
 import type { Found } from './fileChanges.ts'
 import type { Place } from './storeSide.ts'
 
-export interface FileMemory<Document> {
+interface FileMemory<Document> {
   read(file: Place): Promise<Found<Document>>
   /** For whoever has just written the file, and still keeps others from doing so. */
   keep(file: Place, document: Document): Promise<void>

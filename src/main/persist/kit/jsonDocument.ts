@@ -8,7 +8,7 @@ import { makeFileChanges, type ChangeRule, type Found } from './fileChanges.ts'
 import { rememberLast } from './fileMemory.ts'
 import type { Place, StoreSide } from './storeSide.ts'
 
-export interface JsonDocument<Document> {
+interface JsonDocument<Document> {
   read(): Promise<Found<Document>>
   write(compose: (found: Found<Document>) => Document): Promise<void>
   /** For a change that may write nothing, or that has something to tell. */

@@ -37,7 +37,7 @@ interface RecordStore<Stored, Index> {
   addToIndex(index: Index, records: Listed<Stored>[]): Index
 }
 
-export interface RecordFolder<Stored, Index> {
+interface RecordFolder<Stored, Index> {
   /** Nothing for a record that is missing, unreadable or not what it should be. */
   read(folder: Place, id: string): Promise<Stored | undefined>
   /** Of its file; 0 without one. */

@@ -9,7 +9,7 @@ import type { DocumentFile, ReadDocument } from './readDocument.ts'
 
 export type ReadingResult = { document: ReadDocument } | { error: string }
 
-export interface ReaderLimits {
+interface ReaderLimits {
   /** At the same time; further documents wait. */
   readers: number
   megabytes: number

@@ -2,7 +2,7 @@
  * Cuts a text into the chunks that are embedded and found, each with its lines, so that an answer can name its place.
  * Consecutive chunks share some text: a sentence on their border is whole in one of them.
  */
-export interface TextStretch {
+interface TextStretch {
   text: string
   /** The first and the last line, counted from 1. */
   lines: { from: number; to: number }

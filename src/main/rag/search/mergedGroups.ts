@@ -9,7 +9,7 @@ import {
 import { CHUNK_OVERLAP, CHUNK_SIZE } from '../reading/splitText.ts'
 import { MAX_TOKENS_PER_GROUP } from './groups.ts'
 
-export interface TokenServer {
+interface TokenServer {
   embeddingServerUrl: string
   apiKey?: string
 }

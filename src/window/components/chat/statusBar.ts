@@ -2,7 +2,7 @@
 import type { InferenceDevice } from '../../../common/types/services.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
 
-export interface DeviceBadge {
+interface DeviceBadge {
   name: string
   category: 'gpu' | 'npu' | 'cpu'
   categoryLabel: string

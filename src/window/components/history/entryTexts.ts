@@ -10,7 +10,7 @@ import { pausedStatusLabel, queueOrdinal } from '../../store/chat/history/labels
 /** What is asked before it is done to an entry. */
 export type EntryQuestion = 'rename' | 'delete'
 
-export interface StatusMarker {
+interface StatusMarker {
   /** The accessible name and the tip. */
   label: string
   look: 'dial' | 'dot' | 'failedDot' | 'icon'

@@ -8,7 +8,7 @@ import { computed, type ComputedRef, type Ref } from 'vue'
 /** Drawn beyond the edges, so that none is missing while the user scrolls or tabs on. */
 const MORE_ROWS = 6
 
-export interface RowWindow {
+interface RowWindow {
   first: number
   end: number
   before: number

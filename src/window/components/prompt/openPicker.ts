@@ -5,8 +5,8 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import type { ModeType } from '../../../common/types/preset.ts'
 
-export const PICKER_OPEN_DELAY = 80
-export const PICKER_CLOSE_DELAY = 150
+const PICKER_OPEN_DELAY = 80
+const PICKER_CLOSE_DELAY = 150
 
 export function useOpenPicker(isBlocked: () => boolean) {
   const openMode = ref<ModeType | null>(null)

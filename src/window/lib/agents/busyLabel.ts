@@ -19,7 +19,7 @@ const SIMPLE_LABELS: Record<string, MessageKey> = {
   media: 'AGENT_DOING_CREATE_MEDIA',
 }
 
-export function toolActionLabel(tool: string, input?: Record<string, unknown>): string {
+function toolActionLabel(tool: string, input?: Record<string, unknown>): string {
   const value = (field: string) => shorten(textOf(input?.[field]) ?? '')
   // The agent's own tools say `path`; others, and older sessions, `file_path`.
   const path = value('file_path') || value('path')

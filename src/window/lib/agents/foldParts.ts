@@ -8,11 +8,11 @@ import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import { localFigure, t } from '../texts.ts'
 import { hasFailed, type EndedCall } from '../tools/callEnds.ts'
 
-export type TranscriptSegment<Part = ZmbxUiMessagePart> =
+type TranscriptSegment<Part = ZmbxUiMessagePart> =
   | { kind: 'part'; key: string; part: Part }
   | { kind: 'chain'; key: string; parts: Part[]; summary: string }
 
-export interface GroupOptions<Part> {
+interface GroupOptions<Part> {
   messageId: string
   /** The agent is producing this message now. */
   live: boolean

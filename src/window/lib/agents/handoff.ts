@@ -1,4 +1,4 @@
-export interface GameHandoff {
+interface GameHandoff {
   /** What was built, in the words of who built it. */
   summary: string
   /** What the user asks for now. */

@@ -38,9 +38,9 @@ export interface TaskModelNeeds {
 }
 
 /** The same needs with only the models that are missing, never none. */
-export type TaskModelWarnings = TaskModelNeeds
+type TaskModelWarnings = TaskModelNeeds
 
-export interface TaskModelNeedsInput {
+interface TaskModelNeedsInput {
   template: AgentSessionSettings
   /** Absent: not examined, or in the cloud. */
   chat?: ModelRef[]

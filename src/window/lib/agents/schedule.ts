@@ -30,7 +30,7 @@ export function scheduleProblem({ every, unit, startAt }: AgentTaskSchedule): Sc
 }
 
 /** Without changes of the clock. */
-export function scheduleIntervalMs(every: number, unit: AgentTaskScheduleUnit): number {
+function scheduleIntervalMs(every: number, unit: AgentTaskScheduleUnit): number {
   return every * UNIT_MS[unit]
 }
 

@@ -32,7 +32,7 @@ export const DEFAULT_PLANNING_THINKING_ONLY_KEY = 'agentPlanningThinkingOnly'
 
 type Bag = Readonly<Record<string, unknown>>
 
-export interface AgentSetup {
+interface AgentSetup {
   workspaceDir: string
   settings: AgentSessionSettings
   steps: readonly AgentTaskStep[]

@@ -9,7 +9,7 @@ import type { AgentMediaFileRef, AgentMediaItem, AgentSpeechClip, MediaItem } fr
 import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
 
 /** The context that the agent has shortened, told as a call of its own. */
-export interface CompactionOutput {
+interface CompactionOutput {
   trigger: 'manual' | 'threshold' | 'overflow'
   summary: string
   tokensBefore?: number

@@ -5,7 +5,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 
 /** What the main process writes on an agent's answers. */
-export interface TurnMetadata {
+interface TurnMetadata {
   /** What the whole session has used. */
   usage?: {
     inputTokens?: number

@@ -27,7 +27,7 @@ export interface ChannelSendResult {
   error?: string
 }
 
-export interface KeyboardButton {
+interface KeyboardButton {
   text: string
   callbackData: string
 }
@@ -49,7 +49,7 @@ export interface ImgGenPhaseInput {
   step?: string
 }
 
-export interface HistoryFile {
+interface HistoryFile {
   base64: string
   filename: string
 }

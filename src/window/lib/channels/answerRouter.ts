@@ -12,7 +12,7 @@ import type { ChannelQuestions } from './channelQuestions.ts'
 import { createHeldAnswers, isBusy, type Answer, type HeldAnswersOptions } from './heldAnswers.ts'
 import type { RemoteSpeech } from './remoteSpeech.ts'
 
-export interface AnswerRouterOptions extends Pick<HeldAnswersOptions, 'journal' | 'downloadQuestionChannel' | 'log'> {
+interface AnswerRouterOptions extends Pick<HeldAnswersOptions, 'journal' | 'downloadQuestionChannel' | 'log'> {
   /** Nothing where there are no agents. */
   sessions(): AnswerSessions | undefined
   questions: Pick<ChannelQuestions, 'handleInbound'>

@@ -10,9 +10,9 @@ export type AnswerSendResult =
 export type SessionTurnEnd = 'completed' | 'failed' | 'stopped' | 'deleted' | 'discarded'
 
 /** What a paused turn waits for: a download, or anything else, which only the computer can give. */
-export type SessionPause = 'download' | 'desktop'
+type SessionPause = 'download' | 'desktop'
 
-export interface HeldAnswerView {
+interface HeldAnswerView {
   text: string
   channel: ChannelKind
 }

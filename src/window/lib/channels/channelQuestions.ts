@@ -11,7 +11,7 @@ import type { ChannelAdapter, ChannelMessageRef, InboundMeta } from './adapter.t
 const CALLBACK = /^confirm:([a-z0-9]{1,16}):(yes|no)$/
 const ID_LENGTH = 6
 
-export interface ChannelQuestionAsk {
+interface ChannelQuestionAsk {
   adapter: ChannelAdapter
   meta?: InboundMeta
   summaryMarkdown: string
@@ -31,7 +31,7 @@ export interface ChannelQuestion {
   edit(note: string): void
 }
 
-export interface InboundAnswer {
+interface InboundAnswer {
   text?: string
   callback?: string
 }

@@ -23,7 +23,7 @@ const NotesSchema = z.array(
 /** Never what was said. */
 export type HeldAnswerNote = z.infer<typeof NotesSchema>[number]
 
-export interface HeldAnswerJournal {
+interface HeldAnswerJournal {
   load(): HeldAnswerNote[]
   save(notes: HeldAnswerNote[]): void
 }

@@ -70,7 +70,7 @@ function hasFailed({ type, state, output }: RawPart): boolean {
 }
 
 /** One line for a tool; nothing for what isn't one, and for those that have a marker of their own. */
-export function renderGenericToolMarker(part: RawPart, tense: 'using' | 'used'): string | null {
+function renderGenericToolMarker(part: RawPart, tense: 'using' | 'used'): string | null {
   const isTool = part.type.startsWith('tool-') || part.type === 'dynamic-tool'
   if (!isTool || (IMAGE_TOOLS.includes(part.type) && !hasFailed(part))) return null
   const label = toolDisplayLabel(part.type === 'dynamic-tool' ? (part.toolName ?? 'tool') : part.type)

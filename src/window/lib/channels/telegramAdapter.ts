@@ -67,7 +67,7 @@ export function createTelegramAdapter(): ChannelAdapter {
 }
 
 /** Telegram wants a whole number other than 0, which no other open draft has. */
-export function newDraftId(): number {
+function newDraftId(): number {
   return Date.now() % 2 ** 31 || 1
 }
 

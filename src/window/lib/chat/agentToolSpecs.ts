@@ -8,7 +8,7 @@ import type { ZmbxToolName } from '../../../common/types/message.ts'
 import type { MediaToolChoices, ToolCatalogue } from './toolCatalogue.ts'
 import { objectSchema, plainTools, text, type ObjectSchema } from './toolDescriptions.ts'
 
-export type AgentToolChoices = MediaToolChoices & {
+type AgentToolChoices = MediaToolChoices & {
   /** One tool that hands media work to the specialist, in place of the tools that do it. */
   toolDelegationEnabled: boolean
 }

@@ -17,7 +17,7 @@ export interface MediaToolChoices {
   builtinToolDefaultPresets: Record<string, string>
 }
 
-export interface ToolCatalogueCollaborators {
+interface ToolCatalogueCollaborators {
   /** In the order in which the window lists them. */
   presets(): readonly Preset[]
   /** Not on this machine, or not now. */

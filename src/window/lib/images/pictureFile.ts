@@ -4,7 +4,7 @@
  */
 import { failure } from '../../../common/lib/codedTexts.ts'
 
-export interface PictureFile {
+interface PictureFile {
   /** The true one. */
   type: string
   /** It holds nothing but what is seen: not the place where it was taken, nor how it has to be turned. */

@@ -8,7 +8,7 @@ import { loadGrammar } from './languages.ts'
 import { childAt, PARTS } from './sheets.ts'
 
 /** What the grammar remembers from one line to the next; only the engine looks inside. */
-export type LineState = object | undefined
+type LineState = object | undefined
 export type LineHighlighter = (line: string, state: LineState) => { html: string; state: LineState }
 
 /** Time for colouring before the window gets its turn again. */

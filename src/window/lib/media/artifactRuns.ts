@@ -21,7 +21,7 @@ export interface ArtifactRunView {
   order: number
 }
 
-export interface ArtifactRunsState {
+interface ArtifactRunsState {
   runs: ReadonlyMap<string, ArtifactRunView>
   nextOrder: number
 }

@@ -12,7 +12,7 @@ export interface CapabilityFlags {
 
 export type CapabilityKey = 'vision' | 'reasoning' | 'tools' | 'agentic'
 
-export interface CapabilityDescriptor {
+interface CapabilityDescriptor {
   key: CapabilityKey
   flag: keyof CapabilityFlags
   label: MessageKey
@@ -57,7 +57,7 @@ export const CAPABILITIES: readonly CapabilityDescriptor[] = [
 ]
 
 /** An absent flag means no. */
-export function modelHasCapability(model: CapabilityFlags | undefined, key: CapabilityKey): boolean {
+function modelHasCapability(model: CapabilityFlags | undefined, key: CapabilityKey): boolean {
   return CAPABILITIES.some((capability) => capability.key === key && model?.[capability.flag] === true)
 }
 

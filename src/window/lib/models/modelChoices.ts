@@ -18,7 +18,7 @@ export interface ChoiceModel extends PresetModelGate {
   requiresTrevane?: boolean
 }
 
-export type ModelChoicePreset = { type: string } & Partial<
+type ModelChoicePreset = { type: string } & Partial<
   Pick<
     ChatPreset,
     | 'requiresVision'
@@ -48,7 +48,7 @@ interface Requirements extends PresetModelRequirements {
 }
 
 /** Favourites first, then a model that is the only one on the disk; apart from that they keep their order. */
-export function sortFavoritesFirst<Item extends { favorite?: boolean; downloaded?: boolean }>(
+function sortFavoritesFirst<Item extends { favorite?: boolean; downloaded?: boolean }>(
   models: readonly Item[],
 ): Item[] {
   const onDisk = models.filter(({ downloaded }) => downloaded)

@@ -11,7 +11,7 @@ const SHOW_BUTTON_THRESHOLD_PX = 60
 /** Less than a line, so that no text is passed over. */
 const SEARCH_STEP_PX = 12
 
-export interface StickToBottom {
+interface StickToBottom {
   /** The panel follows its bottom. */
   following: Ref<boolean>
   /** The bottom is far enough away to offer a way back. */

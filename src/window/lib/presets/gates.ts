@@ -22,8 +22,8 @@ export interface PresetModelRequirements {
   npuSupport: boolean
 }
 
-export type ServiceStatus = Pick<ApiServiceInformation, 'serviceName' | 'status'>
-export type TrevaneGatedPreset = Pick<Preset, 'requiresTrevane' | 'requiresService'>
+type ServiceStatus = Pick<ApiServiceInformation, 'serviceName' | 'status'>
+type TrevaneGatedPreset = Pick<Preset, 'requiresTrevane' | 'requiresService'>
 
 export interface TrevanePresetContext {
   trevaneSsdDetected: boolean

@@ -50,7 +50,7 @@ export function buttonModeFor(mode: ModeType): ModeType {
   return mode === 'agent' ? 'chat' : mode
 }
 
-export type AgentEmptyStateKind = 'folder' | 'game-agent' | 'quick-coder'
+type AgentEmptyStateKind = 'folder' | 'game-agent' | 'quick-coder'
 
 export function agentEmptyStateKind(presetName?: string | null): AgentEmptyStateKind {
   const name = currentPresetName(presetName ?? '')

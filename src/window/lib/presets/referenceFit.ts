@@ -9,14 +9,14 @@ export interface PixelSize {
   height: number
 }
 
-export interface PixelBudget {
+interface PixelBudget {
   /** Of 1024 × 1024 pixels. */
   megapixels: number
   /** Edges are rounded to a multiple of it. */
   resolutionSteps: number
 }
 
-export interface ReferenceInputSlot {
+interface ReferenceInputSlot {
   optional?: boolean
   value: unknown
 }

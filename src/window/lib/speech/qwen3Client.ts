@@ -27,7 +27,7 @@ const EnvelopeSchema = z.object({ code: z.number(), data: z.unknown().optional()
 export type Qwen3TtsSynthesizeResult = z.infer<typeof ResultSchema>
 
 /** What has no value stays out of the request. */
-export interface Qwen3TtsSynthesisBody {
+interface Qwen3TtsSynthesisBody {
   text: string
   language: string
   speaker: string

@@ -15,9 +15,9 @@ export interface SpeechEndpoint {
   prepareText?(text: string): string
 }
 
-export type SpeechFormat = NonNullable<SpeechSynthesisRequest['format']>
+type SpeechFormat = NonNullable<SpeechSynthesisRequest['format']>
 
-export interface SpokenAudio {
+interface SpokenAudio {
   dataBase64: string
   mediaType: string
 }

@@ -1,7 +1,7 @@
 /** What the server dialog asks for, and the entry of `mcp.json` that comes out of it. */
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
 
-export interface McpServerForm {
+interface McpServerForm {
   transport: 'stdio' | 'http'
   displayName: string
   command: string

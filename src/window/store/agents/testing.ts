@@ -9,7 +9,7 @@ import { openChatWindow, type ChatWindowOptions } from '../chat/testing.ts'
 import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { useAgentMode } from './agentMode.ts'
 
-export const agentPresets: Preset[] = [
+const agentPresets: Preset[] = [
   chatPreset('Assistant'),
   chatPreset('Agent', {
     agentPreset: true,

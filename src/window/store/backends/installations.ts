@@ -16,9 +16,9 @@ import type {
 import type { BackendVersion } from './launchSettings.ts'
 
 /** The last record may arrive this long after the request was answered. */
-export const TERMINAL_UPDATE_GRACE_MS = 2000
+const TERMINAL_UPDATE_GRACE_MS = 2000
 
-export interface InstallationResult {
+interface InstallationResult {
   success: boolean
   logs: SetupProgress[]
   errorDetails: ErrorDetails | null

@@ -19,7 +19,7 @@ export interface Progress {
   text: string
 }
 
-export interface BotSetupOptions {
+interface BotSetupOptions {
   kind: 'telegram' | 'slack'
   /** How long somebody has to write to the bot. */
   detectTimeoutMs: number

@@ -128,7 +128,7 @@ export function closeDownloadMessages(note: string): Set<ChannelKind | undefined
   return new Set(closed.map(({ kind }) => kind))
 }
 
-export interface HeadlessDownload {
+interface HeadlessDownload {
   adapter: ChannelAdapter
   meta?: InboundMeta
   /** Approved; empty when other downloads bring everything. */

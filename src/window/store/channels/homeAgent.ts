@@ -41,7 +41,7 @@ import { setUpUnanswered } from './unanswered.ts'
 const STORAGE_KEY = 'homeAgent'
 const POLL_INTERVAL_MS = 2000
 
-export interface ChannelPrefs {
+interface ChannelPrefs {
   /** The credentials are saved and tested. */
   verified: boolean
   /** Whom the channel talks to. */

@@ -36,7 +36,7 @@ export interface MediaRunner {
   phase(): { state: string; step?: string }
 }
 
-export interface ImageRequestsOptions {
+interface ImageRequestsOptions {
   threads: Pick<RemoteThreads, 'bringForward'>
   turns: RemoteTurns
   runner(): MediaRunner | undefined

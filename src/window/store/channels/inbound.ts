@@ -36,7 +36,7 @@ const COMMANDS = [
   ['/reset', 'CHANNEL_HELP_RESET'],
 ] as const
 
-export interface InboundOptions {
+interface InboundOptions {
   isActive(kind: ChannelKind): boolean
   /** When the user last switched the channel on: what was said before isn't for now. */
   deafUntil(kind: ChannelKind): number

@@ -28,7 +28,7 @@ import {
 import { reply, reportSilently, tell } from './place.ts'
 import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
 
-export interface ModelRequestsOptions {
+interface ModelRequestsOptions {
   turns: RemoteTurns
   questions: ChannelQuestions
   /** The conversation that the channels speak in. */

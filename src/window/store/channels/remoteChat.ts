@@ -19,14 +19,14 @@ import type { RemoteThreads } from './threads.ts'
 const TOLD_OF_QUEUE_AFTER_MS = 10_000
 const DOCUMENTS = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
 
-export interface RemoteMessage {
+interface RemoteMessage {
   text: string
   images?: RemoteImage[]
   /** A recording, which is answered aloud as well. */
   fromVoice?: boolean
 }
 
-export interface RemoteChatOptions {
+interface RemoteChatOptions {
   threads: RemoteThreads
   turns: RemoteTurns
   isHomeAgentActive(): boolean

@@ -18,7 +18,7 @@ import { useDraft } from '../prompt/draft.ts'
 
 const SUMMARY_MESSAGES = 5
 
-export interface RemoteConversation {
+interface RemoteConversation {
   key: string
   title: string
   messageCount: number

@@ -17,12 +17,12 @@ export interface ContextProps {
   usage?: { inputTokens?: number; outputTokens?: number }
 }
 
-export interface ContextRow {
+interface ContextRow {
   label: string
   value: string
 }
 
-export interface ContextUsage {
+interface ContextUsage {
   /** 0 to 1. */
   share: number
   text: string

@@ -7,7 +7,7 @@ import { readStoredMessage } from '../../lib/chat/storedMessage.ts'
 import { useErrors } from '../errors.ts'
 import { captureLegacyFields } from '../preferences/legacyFields.ts'
 
-export interface StoredConversations {
+interface StoredConversations {
   lastMainKey: string | null
   threads: StoredThread[]
   earlier?: string

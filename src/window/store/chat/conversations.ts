@@ -25,7 +25,7 @@ export * from './conversationNames.ts'
 
 export type ThreadKind = 'main' | 'homeAgent'
 
-export interface CreateConversationOptions {
+interface CreateConversationOptions {
   kind?: ThreadKind
   presetName?: string
   variant?: string | null

@@ -8,7 +8,7 @@ import type { MediaItem } from '../../../common/types/media.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 
 /** One call of a tool by the specialist. */
-export interface MediaRunStep {
+interface MediaRunStep {
   /** It owns the step's media runs. */
   toolCallId: string
   toolName: string

@@ -1,7 +1,7 @@
 /** Known providers to fill a new one in with; every field can be edited afterwards. */
 import type { CloudProvider } from '../chat/cloudProviders.ts'
 
-export interface CloudProviderPreset extends Required<Pick<CloudProvider, 'name' | 'baseUrl' | 'authStyle'>> {
+interface CloudProviderPreset extends Required<Pick<CloudProvider, 'name' | 'baseUrl' | 'authStyle'>> {
   key: string
 }
 

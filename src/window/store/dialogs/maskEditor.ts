@@ -1,7 +1,7 @@
 /** What the mask editor works on, and the preview of its last result, which the image panel shows after it is closed. */
 import { ref } from 'vue'
 
-export type MaskEditorMode = 'inpaint' | 'outpaint'
+type MaskEditorMode = 'inpaint' | 'outpaint'
 
 export function useMaskEditorDialog() {
   const maskEditorDialogVisible = ref(false)

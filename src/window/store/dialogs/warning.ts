@@ -4,7 +4,7 @@
  */
 import { computed, shallowRef } from 'vue'
 
-export interface WarningRequest {
+interface WarningRequest {
   /** Markdown. */
   message: string
   /** Offers a box to not show the warning again. */

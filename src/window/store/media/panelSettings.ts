@@ -17,7 +17,7 @@ import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts
 import { usePresets } from '../presets.ts'
 import { LEGACY_KEY } from './gallery.ts'
 
-export type StandardSetting = Exclude<NonNullable<Setting['settingName']>, 'prompt'>
+type StandardSetting = Exclude<NonNullable<Setting['settingName']>, 'prompt'>
 type Value = string | number | boolean
 type SavedValues<Names extends string = string> = Partial<Record<Names, Value>>
 
@@ -37,11 +37,11 @@ const DEFAULTS = {
 export type PanelInput = ComfyDynamicInputWithCurrent & { readonly reference: string }
 
 /** How saved values name an input. */
-export function inputReference({ nodeTitle, nodeInput }: Pick<ComfyInput, 'nodeTitle' | 'nodeInput'>): string {
+function inputReference({ nodeTitle, nodeInput }: Pick<ComfyInput, 'nodeTitle' | 'nodeInput'>): string {
   return `${nodeTitle}.${nodeInput}`
 }
 
-export function isComfyInput(setting: Setting | ComfyInput): setting is ComfyInput {
+function isComfyInput(setting: Setting | ComfyInput): setting is ComfyInput {
   return 'nodeTitle' in setting && 'nodeInput' in setting
 }
 

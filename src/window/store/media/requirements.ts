@@ -14,7 +14,7 @@ import { useModels } from '../models/models.ts'
 import type { PresetRequirementsData } from '../presets.ts'
 import { toast } from '../toast.ts'
 
-export interface PresetRequirements {
+interface PresetRequirements {
   backendRunning: boolean
   missingModels: DownloadModelParam[]
   missingCustomNodes: string[]
@@ -68,7 +68,7 @@ export async function ensureModelsAreAvailableFor(preset: Preset | null): Promis
   await withTraceSpan('models.download', () => requestDownload(missing), { attributes: { 'zmbx.models': names } })
 }
 
-export async function checkPresetRequirements(preset: Preset | null) {
+async function checkPresetRequirements(preset: Preset | null) {
   const { requiredCustomNodes = [], requiredPythonPackages = [] } = preset?.type === 'comfy' ? preset : {}
   const hasNode = (spec: string) => hostApi.comfyui.isCustomNodeInstalled(parseCustomNodeSpec(spec))
   const missingCustomNodes = await missingOf(requiredCustomNodes, hasNode)

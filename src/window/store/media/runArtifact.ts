@@ -24,7 +24,7 @@ import { presetToMode } from '../../lib/presets/modes.ts'
 import { usePresets } from '../presets.ts'
 import { useDeveloperSettings } from '../settings/developerSettings.ts'
 
-export type ArtifactKind = 'create-image' | 'edit-image' | 'create-video' | 'create-3d'
+type ArtifactKind = 'create-image' | 'edit-image' | 'create-video' | 'create-3d'
 
 export interface ArtifactRequest {
   /** What the caller asks for; the preset decides what is made. */
@@ -41,7 +41,7 @@ export interface ArtifactRequest {
   params?: Partial<Omit<ArtifactRunParams, 'prompt' | 'negativePrompt'>>
 }
 
-export interface ArtifactRunContext {
+interface ArtifactRunContext {
   /** The activity under which the phases show; absent for a run of the panel. */
   parentActivityId?: string
   abortSignal?: AbortSignal

@@ -8,7 +8,7 @@ import { modelEntryId, type ModelCapabilityValues } from '../../../common/lib/mo
 import { hasCapabilityOverrides, pickDefined } from '../../lib/models/capabilityLayers.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
 
-export interface ModelPreferences {
+interface ModelPreferences {
   /** Never stored as false. */
   favorite?: boolean
   capabilities?: ModelCapabilityValues

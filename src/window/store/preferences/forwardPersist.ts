@@ -5,7 +5,7 @@
 import { demandSuccess } from '../../lib/answers.ts'
 import { useErrors } from '../errors.ts'
 
-export interface PersistFailure {
+interface PersistFailure {
   code: string
   technicalMessage: string
 }

@@ -5,7 +5,7 @@
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { demoAwareStorage } from '../../lib/storage/demoAwareStorage.ts'
 
-export interface LegacyFields {
+interface LegacyFields {
   /** The whole text under the key, as it was found. */
   raw: string | null
   /** A fresh copy of the fields that were there; nothing when there were none. */

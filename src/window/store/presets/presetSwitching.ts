@@ -23,7 +23,7 @@ import { openSetup } from '../setup/openSetup.ts'
 import { useDemoMode } from '../sharedUse/demoMode.ts'
 import { isSettingsLocked } from '../sharedUse/lock.ts'
 
-export interface SwitchOptions {
+interface SwitchOptions {
   /** The variant's internal name. */
   variant?: string
   skipModeSwitch?: boolean
@@ -32,7 +32,7 @@ export interface SwitchOptions {
 }
 
 /** A switch that the user declined fails without a text. */
-export interface SwitchResult {
+interface SwitchResult {
   success: boolean
   error?: string
 }

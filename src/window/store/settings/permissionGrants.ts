@@ -10,7 +10,7 @@ import type { IpcFail, IpcOk } from '../../../common/types/rows.ts'
 import { answerOf } from '../../lib/answers.ts'
 import { demoAwareStorage, isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 
-export interface GrantBatchResult {
+interface GrantBatchResult {
   done: PermissionGrant[]
   failed: PermissionGrant[]
   /** Why the first change was refused. */

@@ -67,7 +67,7 @@ export function serviceOf<Name extends BackendServiceName>({ services }: Pick<Se
 }
 
 /** The main process lists what this version can install; only the required service is shown before it has said so. */
-export function listedComponents(world: SetupWorld): BackendServiceName[] {
+function listedComponents(world: SetupWorld): BackendServiceName[] {
   return allBackendServiceNames.filter(
     (name) => isComponentListed(name, world.trevaneSsdDetected) && (name === 'ai-backend' || serviceOf(world, name)),
   )

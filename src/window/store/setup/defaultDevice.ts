@@ -14,7 +14,7 @@ import { useTextInference } from '../chat/textInference.ts'
 import { usePresets } from '../presets.ts'
 import { useProductMode } from '../productMode.ts'
 
-export interface PreferredDeviceOption {
+interface PreferredDeviceOption {
   key: string
   label: string
   category: DeviceCategory

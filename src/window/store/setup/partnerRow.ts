@@ -16,7 +16,7 @@ type SharedFields =
   | 'installProgressText'
   | 'installProgress'
 
-export interface TrevaneNimbrelRowViewModel extends Pick<BackendRowViewModel, SharedFields> {
+interface TrevaneNimbrelRowViewModel extends Pick<BackendRowViewModel, SharedFields> {
   kind: 'trevane-nimbrel'
 }
 

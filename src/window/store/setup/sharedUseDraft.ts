@@ -7,7 +7,7 @@ import { normalizeSharedUseOptions } from '../../../common/lib/sharedUse/options
 import { useDemoMode, type DemoModeSetup } from '../sharedUse/demoMode.ts'
 import type { WizardPage } from './setupWizard.ts'
 
-export interface DemoModeDraft extends DemoModeSetup {
+interface DemoModeDraft extends DemoModeSetup {
   /** A new Admin Passcode in its stored form; absent keeps the one that there is. */
   passcodeHash?: string
 }

@@ -6,20 +6,20 @@ import sketchPicture from '../../assets/demo/sketch_of_building.png'
 import { useDemoMode } from './demoMode.ts'
 
 /** The store of the image panel, as far as it is needed here. */
-export interface ImageInputs {
+interface ImageInputs {
   copyImageAsInputForMode(item: ImageMediaItem, mode: 'imageEdit'): Promise<unknown>
 }
 
 /** The product mode's own picture, if it ships one. */
-export function getDemoModeInputImage(): string {
+function getDemoModeInputImage(): string {
   return useDemoMode().profile?.inputImage ?? inputPicture
 }
 
-export function getDemoModeSketchInputImage(): string {
+function getDemoModeSketchInputImage(): string {
   return sketchPicture
 }
 
-export function getDemoModeUpscaleInputImage(): string {
+function getDemoModeUpscaleInputImage(): string {
   return lowResolutionPicture
 }
 

@@ -5,7 +5,7 @@
 import { computed, ref, type Ref } from 'vue'
 import type { DemoProfile } from '../../../common/types/sharedUse.ts'
 
-export const demoButtonIds = [
+const demoButtonIds = [
   'mode-button-chat',
   'mode-button-audio',
   'mode-button-imageGen',
@@ -19,11 +19,11 @@ export const demoButtonIds = [
 ] as const
 export type DemoButtonId = (typeof demoButtonIds)[number] | 'mode-button-agent'
 
-export interface TourOverlayHandle {
+interface TourOverlayHandle {
   triggerFirstTimeHelp(buttonId: DemoButtonId): void
 }
 
-export const FALLBACK_NOTIFICATION_DOT_BUTTONS: readonly string[] = [
+const FALLBACK_NOTIFICATION_DOT_BUTTONS: readonly string[] = [
   'mode-button-chat',
   'mode-button-imageGen',
   'mode-button-imageEdit',

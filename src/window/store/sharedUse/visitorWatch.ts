@@ -2,7 +2,7 @@
  * Notices that a visitor has walked away from a Shared Use station. The browser still counts a page as used after a
  * reload, so this keeps its own record: a page that nobody has touched yet never resets.
  */
-export interface VisitorWatchOptions {
+interface VisitorWatchOptions {
   /** null: never. */
   resetInSeconds(): number | null
   /** The visitor is there, though nothing moves. */
@@ -15,7 +15,7 @@ export interface VisitorWatchOptions {
 const CHECK_MS = 1000
 /** The page's own load and focus events are over by then. */
 const LISTEN_AFTER_MS = 1000
-export const USER_IDLE_THRESHOLD_MS = 5000
+const USER_IDLE_THRESHOLD_MS = 5000
 /** Browsers end a longer one at once, and some write a huge number for "never". */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 

@@ -7,7 +7,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
 
-export interface CameraDevice {
+interface CameraDevice {
   deviceId: string
   label: string
 }

@@ -25,7 +25,7 @@ import { RETRY_MS } from './transcription.ts'
 /** The conversation that was open when the user began to speak. */
 let conversationKey = ''
 
-export function isTranscriptionPreset(): boolean {
+function isTranscriptionPreset(): boolean {
   const preset = usePresets().activePreset
   return preset?.type === 'chat' && preset.sttPreset === true
 }

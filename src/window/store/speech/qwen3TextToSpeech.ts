@@ -41,7 +41,7 @@ import { startSpeechService } from './startSpeechService.ts'
 const SERVICE = 'qwen3-tts-backend'
 const SECTION = 'qwen3TextToSpeech'
 
-export interface Qwen3TtsRequest {
+interface Qwen3TtsRequest {
   text: string
   language?: string
   speaker?: string

@@ -29,7 +29,7 @@ import { useTextToSpeech } from './textToSpeech.ts'
 /** Callers tell by it that no engine can serve. */
 export const NO_TRANSCRIPTION_ENDPOINT = 'Speech To Text is not available (no KSRV server or fallback configured).'
 
-export interface SynthesizeClipRequest {
+interface SynthesizeClipRequest {
   text: string
   voice?: SpeechVoiceSelection
   onPhase?(phase: ChatAskPhase): void
@@ -38,7 +38,7 @@ export interface SynthesizeClipRequest {
   signal?: AbortSignal
 }
 
-export type SpeechModelRef = Pick<DownloadModelParam, 'repo_id' | 'type' | 'backend'>
+type SpeechModelRef = Pick<DownloadModelParam, 'repo_id' | 'type' | 'backend'>
 
 export const useSpeechIO = defineStore('speechIO', () => {
   const backends = useBackendServices()

@@ -29,7 +29,7 @@ export const KOKORO_VOICES = [
   'bm_george',
   'bm_lewis',
 ] as const
-export type KokoroVoice = (typeof KOKORO_VOICES)[number]
+type KokoroVoice = (typeof KOKORO_VOICES)[number]
 
 const SECTION = 'textToSpeech'
 const NEW_ENDPOINT = { enabled: false, baseUrl: '', model: 'tts-1', voice: '' }

@@ -9,7 +9,7 @@ import { explain, say } from '../../lib/codedTexts.ts'
 import { t } from '../../lib/texts.ts'
 import { toast } from '../toast.ts'
 
-export interface ServerState {
+interface ServerState {
   status: McpStatus
   tools: McpToolInfo[]
 }

@@ -24,14 +24,14 @@ export interface VramFitTarget extends VramInputsTarget {
   maxContextSize?: number
 }
 
-export interface CardBudget {
+interface CardBudget {
   totalBytes: number
   /** Free at this moment; shown, and no part of the verdict. */
   availableBytes: number
   usableBytes: number
 }
 
-export interface VramFitPoint {
+interface VramFitPoint {
   contextTokens: number
   /** What doesn't grow with the context. */
   baseBytes: number
@@ -40,7 +40,7 @@ export interface VramFitPoint {
   level: VramFitLevel
 }
 
-export interface VramFitSummary extends CardBudget {
+interface VramFitSummary extends CardBudget {
   level: VramFitLevel
   current: VramFitPoint
   reference: VramFitPoint

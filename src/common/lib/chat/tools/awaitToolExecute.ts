@@ -9,6 +9,6 @@ export async function awaitToolExecute(result: unknown): Promise<unknown> {
   return last
 }
 
-export function isAsyncIterable(value: unknown): value is AsyncIterable<unknown> {
+function isAsyncIterable(value: unknown): value is AsyncIterable<unknown> {
   return typeof value === 'object' && value !== null && Symbol.asyncIterator in value
 }

@@ -34,7 +34,7 @@ export function mediaEntriesOf(output: unknown): ToolMediaEntry[] {
 }
 
 /** One line on what a step did, such as "comfyUI (Draft Image): produced 1 image". */
-export function describeMediaAgentStep(toolName: string, input: unknown, output: unknown): string {
+function describeMediaAgentStep(toolName: string, input: unknown, output: unknown): string {
   const workflow = isRecord(input) && typeof input.workflow === 'string' ? input.workflow : 'default workflow'
   const step = `${toolName} (${workflow}):`
   if (hasFailed(output)) return `${step} failed — ${textOf(output.message) ?? 'unknown error'}`

@@ -10,7 +10,7 @@ export type ToolEnablement = Record<string, boolean>
 /** Where a preset's settings hold the map, and where the older build held its one map. */
 export const TOOL_ENABLEMENT_KEY = 'builtinToolEnablement'
 
-export const BUILTIN_TOOL_ENABLEMENT_KEYS = [
+const BUILTIN_TOOL_ENABLEMENT_KEYS = [
   'comfyUI',
   'comfyUiImageEdit',
   'visualizeObjectDetections',

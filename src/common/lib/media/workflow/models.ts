@@ -44,7 +44,7 @@ export function normalizeModelPathsInWorkflow(workflow: ComfyUIApiWorkflow, plat
 }
 
 /** Takes a LoRA loader out and joins what it fed to what fed it. Any other node stays. */
-export function bypassNode(workflow: ComfyUIApiWorkflow, nodeId: string): void {
+function bypassNode(workflow: ComfyUIApiWorkflow, nodeId: string): void {
   const node = workflow[nodeId]
   const { model, clip } = node?.inputs ?? {}
   if (node?.class_type !== 'LoraLoader' || !model || !clip) return

@@ -6,7 +6,7 @@
 import type { ComfyUIApiWorkflow } from '../../../types/preset.ts'
 
 /** An input that another node's output feeds. */
-export type NodeLink = [nodeId: string, slot: number]
+type NodeLink = [nodeId: string, slot: number]
 
 export function isNodeLink(value: unknown): value is NodeLink {
   return Array.isArray(value) && value.length === 2 && typeof value[0] === 'string' && typeof value[1] === 'number'

@@ -3,7 +3,7 @@ import type { ComfyUIApiWorkflow } from '../../../types/preset.ts'
 import { findKeysByTitle, isNodeLink } from './nodes.ts'
 
 /** The input names tried for each setting, in this order. */
-export const settingToComfyInputsName = {
+const settingToComfyInputsName = {
   seed: ['seed', 'noise_seed'],
   inferenceSteps: ['steps'],
   height: ['height'],
@@ -19,7 +19,7 @@ const FOUND_BY_TITLE_ONLY: readonly string[] = ['text', 'prompt']
 
 type SettingLog = Pick<Console, 'warn' | 'debug'>
 
-export function findKeysByInputsName(workflow: ComfyUIApiWorkflow, setting: ComfySetting): string[] {
+function findKeysByInputsName(workflow: ComfyUIApiWorkflow, setting: ComfySetting): string[] {
   for (const name of settingToComfyInputsName[setting]) {
     if (FOUND_BY_TITLE_ONLY.includes(name)) continue
     const keys = Object.keys(workflow).filter((id) => hasInput(workflow, id, name))
@@ -29,7 +29,7 @@ export function findKeysByInputsName(workflow: ComfyUIApiWorkflow, setting: Comf
 }
 
 /** Empty when the node has none of them. An empty prompt and a seed of 0 are values like any other. */
-export function getInputNameBySettingAndKey(workflow: ComfyUIApiWorkflow, nodeId: string, setting: ComfySetting) {
+function getInputNameBySettingAndKey(workflow: ComfyUIApiWorkflow, nodeId: string, setting: ComfySetting) {
   return settingToComfyInputsName[setting].find((name) => hasInput(workflow, nodeId, name)) ?? ''
 }
 

@@ -14,7 +14,7 @@ import type { Log } from '../../../observability/log.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
 import { renewFiles } from './renewFiles.ts'
 
-export interface CheckoutOptions {
+interface CheckoutOptions {
   folder: string
   remoteUrl: string
   git: Pick<GitService, 'run'>
@@ -165,7 +165,7 @@ function move(from: string, to: string): Promise<void> {
 }
 
 /** It comes from the user or from a downloaded list, and git would take one like this for an option. */
-export function assertSafeRevision(ref: string): void {
+function assertSafeRevision(ref: string): void {
   if (!/^[\w./-]+$/.test(ref.trim()) || ref.trim().startsWith('-') || ref.includes('..')) {
     throw new Error(`"${ref}" can't be a version of ComfyUI`)
   }

@@ -23,7 +23,7 @@ import type { UvTools } from '../../install/python/uv.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
 import { REACTOR_NODE, SFW_MODULE } from './reactorPatch.ts'
 
-export interface CustomNodesOptions {
+interface CustomNodesOptions {
   /** ComfyUI's folder; also the uv project of this name below `uv.root`. */
   comfyUiRoot: string
   uv: UvTools

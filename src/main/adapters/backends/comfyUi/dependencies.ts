@@ -21,7 +21,7 @@ import {
 } from './revisions.ts'
 import { installedVariant, type ComfyUiVariant } from './variants.ts'
 
-export interface DependenciesOptions {
+interface DependenciesOptions {
   uv: UvTools
   serviceDir: string
   pythonEnvDir: string

@@ -4,7 +4,7 @@ import { normalizeDeviceUuid } from '../../hardware/deviceDetection.ts'
 
 export type ProbedDevice = Pick<InferenceDevice, 'id' | 'name'> & { uuid: string | null }
 
-export interface ProbeAnswer {
+interface ProbeAnswer {
   /** Missing when the probe didn't get that far. */
   count?: number
   devices: ProbedDevice[]

@@ -23,7 +23,7 @@ import { configureComfyUiManagerSecurityLevel } from './managerSecurity.ts'
 import { renewFiles } from './renewFiles.ts'
 import { markInstalledVariant, type ComfyUiVariant } from './variants.ts'
 
-export interface ComfyInstallationOptions {
+interface ComfyInstallationOptions {
   host: BackendHost
   uv: UvTools
   git: GitService

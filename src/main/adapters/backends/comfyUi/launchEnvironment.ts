@@ -5,7 +5,7 @@ import { NO_PIP_CONFIG } from '../../install/tools.ts'
 import { OWN_MODULES_ONLY, patientThreads } from '../venvEnvironment.ts'
 import type { ComfyUiVariant } from './variants.ts'
 
-export interface LaunchEnvironmentOptions {
+interface LaunchEnvironmentOptions {
   pythonEnvDir: string
   installRoot: string
   gitDir: string

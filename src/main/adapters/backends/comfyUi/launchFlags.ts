@@ -113,7 +113,7 @@ function withoutEarlier(options: Option[], group: string[]): Option[] {
   return options.filter((option) => option === last || !isOneOf(group)(option))
 }
 
-export interface LaunchOptions {
+interface LaunchOptions {
   port: number
   mediaDir: string
   /** Folders of the user's own, where ComfyUI's folder belongs to all accounts. */

@@ -8,7 +8,7 @@ import type { Log } from '../../../observability/log.ts'
 import { requireConfigured } from '../../install/outsideAddresses.ts'
 import { createPackageInstaller, realPackages, type LinuxPackages } from '../../install/packageInstaller.ts'
 
-export interface LinuxDependenciesOptions {
+interface LinuxDependenciesOptions {
   log: Log
   platform: NodeJS.Platform
   hasMakersGpu(): boolean

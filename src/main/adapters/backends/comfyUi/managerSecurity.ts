@@ -7,7 +7,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Log } from '../../../observability/log.ts'
 
-export type ManagerSecurityLevel = 'strong' | 'normal' | 'normal-' | 'weak'
+type ManagerSecurityLevel = 'strong' | 'normal' | 'normal-' | 'weak'
 
 const SOURCE = 'comfyui-tools'
 

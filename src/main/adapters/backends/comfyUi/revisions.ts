@@ -7,7 +7,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 
-export const COMFYUI_DEPS_MARKER_FILENAME = '.zmbx-comfyui-deps.json'
+const COMFYUI_DEPS_MARKER_FILENAME = '.zmbx-comfyui-deps.json'
 
 const MarkerSchema = z.object({
   mode: z.enum(['locked', 'flexible']),

@@ -18,7 +18,7 @@ export interface VariantMachine {
 }
 
 /** What this machine wants, whatever is installed. */
-export function desiredVariant(productMode: LocalSettings['productMode'], machine: VariantMachine): ComfyUiVariant {
+function desiredVariant(productMode: LocalSettings['productMode'], machine: VariantMachine): ComfyUiVariant {
   if (productMode === 'voridu') return 'cuda'
   return machine.platform === 'win32' || (machine.platform === 'linux' && machine.hasGpuRuntime()) ? 'xpu' : 'cpu'
 }

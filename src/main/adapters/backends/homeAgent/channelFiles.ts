@@ -16,7 +16,7 @@ import { mutation } from '../../../kernel/wire/answers.ts'
 import type { Log } from '../../../observability/log.ts'
 
 const EncryptedFieldSchema = z.object({ type: z.literal('Buffer'), data: z.array(z.int().min(0).max(255)) })
-export type EncryptedField = z.infer<typeof EncryptedFieldSchema>
+type EncryptedField = z.infer<typeof EncryptedFieldSchema>
 
 const ChannelConfigFileSchema = z.object({
   kind: z.string(),
@@ -24,7 +24,7 @@ const ChannelConfigFileSchema = z.object({
   publicFields: z.record(z.string(), z.string()),
   prefs: z.object({ verified: z.boolean(), enabled: z.boolean() }).optional(),
 })
-export type ChannelConfigFile = z.infer<typeof ChannelConfigFileSchema>
+type ChannelConfigFile = z.infer<typeof ChannelConfigFileSchema>
 
 const LegacyTelegramSchema = z.object({
   encryptedToken: EncryptedFieldSchema.optional(),
@@ -43,12 +43,12 @@ const legacyFiles: Partial<Record<ChannelKind, { name: string; convert(legacy: u
   }
 
 /** A token that was copied with a line break works all the same. */
-export function normalizeChannelSecret(kind: ChannelKind, field: string, value = ''): string {
+function normalizeChannelSecret(kind: ChannelKind, field: string, value = ''): string {
   const trimmed = value.trim()
   return CHANNEL_FIELD_SPEC[kind].passphrases?.includes(field) ? trimmed : trimmed.replace(/\s/g, '')
 }
 
-export async function buildChannelConfigFile(
+async function buildChannelConfigFile(
   kind: ChannelKind,
   config: Record<string, string | undefined>,
   stored: ChannelConfigFile | null,
@@ -66,7 +66,7 @@ export async function buildChannelConfigFile(
 }
 
 /** A channel that was complete worked, so it stays tested and on. */
-export function migrateLegacyTelegramConfig(legacy: unknown): ChannelConfigFile | null {
+function migrateLegacyTelegramConfig(legacy: unknown): ChannelConfigFile | null {
   const { encryptedToken, chatId = '' } = LegacyTelegramSchema.parse(legacy)
   if (!encryptedToken) return null
   const wasWorking = chatId !== ''
@@ -78,7 +78,7 @@ export function migrateLegacyTelegramConfig(legacy: unknown): ChannelConfigFile 
   }
 }
 
-export function migrateLegacySlackConfig(legacy: unknown): ChannelConfigFile | null {
+function migrateLegacySlackConfig(legacy: unknown): ChannelConfigFile | null {
   const { encryptedBotToken, encryptedAppToken, userId = '' } = LegacySlackSchema.parse(legacy)
   if (!encryptedBotToken || !encryptedAppToken) return null
   const wasWorking = userId !== ''

@@ -21,7 +21,7 @@ interface SlackAnswer {
   error?: string
 }
 
-export interface CredentialTestOptions {
+interface CredentialTestOptions {
   files: Pick<ChannelFiles, 'loadChannelConfig'>
   service: Pick<ChannelService, 'isRunning' | 'channelSetConfig' | 'channelGetIdentity'>
   /** Where the messengers answer. */

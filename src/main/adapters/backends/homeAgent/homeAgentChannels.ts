@@ -12,7 +12,7 @@ import { createChannelFiles } from './channelFiles.ts'
 import { createChannelService } from './channelService.ts'
 import { createCredentialTests } from './credentialTests.ts'
 
-export interface HomeAgentChannelsDeps {
+interface HomeAgentChannelsDeps {
   /** Where the application keeps its own data. */
   folder: string
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>

@@ -22,12 +22,12 @@ export const AUTO_DEVICE: InferenceDevice = { id: 'AUTO', name: 'Auto select dev
 const NAMES: Record<string, string> = { CPU: 'CPU', GPU: 'GPU (Dravix)', NPU: 'NPU (Dravix)' }
 const PROCESSING_ACCELERATOR = 'Processing accelerators [1200]'
 
-export interface KarvexDevice {
+interface KarvexDevice {
   id: string
   name: string
 }
 
-export interface DeviceDetection {
+interface DeviceDetection {
   service: string
   serviceFolder: string
   executable: string

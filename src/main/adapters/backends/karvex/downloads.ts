@@ -18,7 +18,7 @@ import {
 } from '../../install/outsideAddresses.ts'
 import { sha256 } from '../../install/tools.ts'
 
-export interface KsrvCandidateOptions extends BackendVersionWire {
+interface KsrvCandidateOptions extends BackendVersionWire {
   platform: NodeJS.Platform
   /** Builds for Linux, the best first. */
   distros: string[]
@@ -57,7 +57,7 @@ export function ubuntuDistroTargets(major: number | undefined): string[] {
   return major !== undefined && major >= 26 ? ['ubuntu26', 'ubuntu24'] : ['ubuntu24']
 }
 
-export interface KsrvDownload extends Omit<DownloadOptions, 'format'> {
+interface KsrvDownload extends Omit<DownloadOptions, 'format'> {
   release: Partial<BackendVersionWire>
   archive: string
   log: Log

@@ -20,7 +20,7 @@ interface Surroundings {
   inherited: NodeJS.ProcessEnv
 }
 
-export interface KsrvSurroundings extends Surroundings {
+interface KsrvSurroundings extends Surroundings {
   /** The unpacked model server. */
   tree: string
   exists(path: string): boolean

@@ -53,7 +53,7 @@ const LINUX_ALTERNATIVES = [
 ]
 const MarkerSchema = BackendVersionSchema.extend({ version: z.string().min(1) })
 
-export function ksrvExecutable(installRoot: string): string {
+function ksrvExecutable(installRoot: string): string {
   const tree = join(installRoot, PROJECT, 'ksrv')
   return process.platform === 'win32' ? join(tree, 'ksrv.exe') : join(tree, 'bin', 'ksrv')
 }

@@ -13,12 +13,12 @@ import { linkMissingLibraries } from './missingLibraries.ts'
 /** The build uses what only this version has inside. */
 const KSRV_EMBEDDED_PYTHON_VERSION = '3.12'
 
-export interface KsrvRuntime {
+interface KsrvRuntime {
   pythonHome?: string
   libraryFolders: string[]
 }
 
-export interface LinuxRuntimeOptions {
+interface LinuxRuntimeOptions {
   tree: string
   executable: string
   uv: UvTools

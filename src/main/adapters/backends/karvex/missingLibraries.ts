@@ -52,7 +52,7 @@ export function systemLibrary(
   return other ? { path: other, isRisky: true } : undefined
 }
 
-export interface LibraryLinks {
+interface LibraryLinks {
   tree: string
   executable: string
   /** What else will be on the search path for libraries. */

@@ -3,7 +3,7 @@ import type { BackendVersionWire } from '../../../../common/types/services.ts'
 import type { Log } from '../../../observability/log.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
 
-export const LLAMACPP_CPU_DEVICE_ID = 'cpu'
+const LLAMACPP_CPU_DEVICE_ID = 'cpu'
 export const CPU_DEVICE = { id: LLAMACPP_CPU_DEVICE_ID, name: 'CPU' }
 
 export interface ListedDevice {

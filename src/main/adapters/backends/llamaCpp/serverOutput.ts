@@ -8,7 +8,7 @@ import type { Log } from '../../../observability/log.ts'
 const tailLines = 12
 
 /** An optional timestamp, then the letter of the level. */
-export const SERVER_LOG_LEVEL_PATTERN = /^(?:[\d.:]+\s+)?([IWED])\s/
+const SERVER_LOG_LEVEL_PATTERN = /^(?:[\d.:]+\s+)?([IWED])\s/
 
 export class ServerOutput {
   readonly #log: (level: 'info' | 'warn' | 'error', line: string) => void

@@ -19,7 +19,7 @@ const BUDGETS = ['cache_kv_offload_gb', 'vram_experts_cached_gb']
 
 type Config = Record<string, unknown>
 
-export function defaultNimbrelPath(serviceFolder: string): string {
+function defaultNimbrelPath(serviceFolder: string): string {
   return serviceFolder + sep
 }
 
@@ -126,7 +126,7 @@ export function getModelServerEnvAdditions(variant: LlamaCppBuildVariant): Recor
   return variant === 'ssd-offload' ? { GGML_VK_DISABLE_F16: '1' } : {}
 }
 
-export interface OffloadConfigOptions {
+interface OffloadConfigOptions {
   serviceFolder: string
   /** What the first file was called by an older build. */
   legacyName?: string

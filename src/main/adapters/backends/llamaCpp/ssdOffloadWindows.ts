@@ -7,7 +7,7 @@ import type { runCommand } from '../../install/processes/osProcessHelper.ts'
 import { ssdOffloadBuildFromProductVersion } from './ssdOffload.ts'
 import { LLAMACPP_SSD_OFFLOAD_PROCESS_NAME } from './variants.ts'
 
-export interface OffloadScripts {
+interface OffloadScripts {
   createScript: string
   deleteScript: string
 }

@@ -11,7 +11,7 @@ import { sha256 } from '../../install/tools.ts'
 
 const ZIP_MAGIC = Buffer.from([0x50, 0x4b, 0x03, 0x04])
 
-export interface SdCppPackageFile {
+interface SdCppPackageFile {
   url: string
   fileName: string
   sha256?: string
@@ -31,7 +31,7 @@ export function sdcppPackageFiles(
   }))
 }
 
-export interface PackageFetch {
+interface PackageFetch {
   files: SdCppPackageFile[]
   serviceFolder: string
   /** Where the user keeps archives for computers without a connection. */

@@ -12,11 +12,11 @@ import { runElevatedBatch } from '../../install/elevated/elevatedBatch.ts'
 import type { runCommand } from '../../install/processes/osProcessHelper.ts'
 import { sha256 } from '../../install/tools.ts'
 
-export const SDCPP_NMB_SERVICE_NAME = 'nmb_dit_service'
-export const SDCPP_NMB_EXE = 'nmb_dit.exe'
+const SDCPP_NMB_SERVICE_NAME = 'nmb_dit_service'
+const SDCPP_NMB_EXE = 'nmb_dit.exe'
 export const SDCPP_NMB_READY_MARKER = 'nmb-dit-service.ok'
 
-export interface NmbDitServiceInfo {
+interface NmbDitServiceInfo {
   running: boolean
   /** The program that it runs. */
   binary?: string
@@ -42,11 +42,11 @@ export function quoteServiceBinaryCommand(service: string, program: string): str
 }
 
 /** Windows creates no service while one of that name is still being removed. */
-export function waitForServiceRemovalCommand(service: string): string {
+function waitForServiceRemovalCommand(service: string): string {
   return `for /l %%i in (1,1,30) do @(sc.exe query ${service} >nul 2>&1 && ping -n 2 127.0.0.1 >nul)`
 }
 
-export interface PartnerServiceOptions {
+interface PartnerServiceOptions {
   installFolder: string
   /** The package's own scripts, which register the service and remove it. */
   createScript: string

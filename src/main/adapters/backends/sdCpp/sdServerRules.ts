@@ -40,7 +40,7 @@ export function resolveSdCppImageModels(
   return { missing: ROLE_NAMES.filter(([role]) => !found[role]).map(([, name]) => name) }
 }
 
-export interface SdServerLaunch extends SdCppImageModels {
+interface SdServerLaunch extends SdCppImageModels {
   port: number
   outputFolder: string
   /** Where it keeps weights that the GPU has no room for; it has a place of its own. */
@@ -59,7 +59,7 @@ export function buildSdServerArgs(launch: SdServerLaunch): string[] {
   ]
 }
 
-export type SdServerHealth = { state: 'ok' | 'loading' } | { state: 'error'; code: string; message: string }
+type SdServerHealth = { state: 'ok' | 'loading' } | { state: 'error'; code: string; message: string }
 
 export function parseSdServerHealth(status: number, body: string): SdServerHealth {
   let answer: unknown

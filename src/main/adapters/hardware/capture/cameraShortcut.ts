@@ -2,7 +2,7 @@
 import type { GlobalShortcuts } from '../../../../shell/desktop.ts'
 import type { ShellWindow } from '../../../../shell/types.ts'
 
-export const CAMERA_CAPTURE_ACCELERATOR = 'Alt+Shift+C'
+const CAMERA_CAPTURE_ACCELERATOR = 'Alt+Shift+C'
 
 export function createCameraShortcut(shortcuts: GlobalShortcuts, tell: (window: ShellWindow) => void) {
   return {

@@ -7,7 +7,7 @@ import type { GpuSample, GpuVendor } from '../../../../common/types/compute.ts'
 import { DRAVIX_PCI_VENDOR } from '../makerData.ts'
 
 /** What the name of a counter's instance says. */
-export interface PdhGpuInstance {
+interface PdhGpuInstance {
   /** Of an instance that counts one process only. */
   processId?: number
   high: number

@@ -29,7 +29,7 @@ export interface CommandRunner {
   isStuck(command: string): boolean
 }
 
-export interface ProbeOptions {
+interface ProbeOptions {
   platform: NodeJS.Platform
   commands: CommandRunner
   /** The maker's tool, when it is shipped with the application. */
@@ -39,8 +39,7 @@ export interface ProbeOptions {
   log: { info(message: string): void; warn(message: string): void }
 }
 
-export const VEXMON_WINDOWS_DISABLED =
-  'disabled on Windows: vexmon Nullvane queries reset Vulkan llama.cpp (ErrorDeviceLost)'
+const VEXMON_WINDOWS_DISABLED = 'disabled on Windows: vexmon Nullvane queries reset Vulkan llama.cpp (ErrorDeviceLost)'
 
 const VORIDU_TIMEOUT_MS = 2500
 const XPU_DUMP_TIMEOUT_MS = 8000

@@ -186,7 +186,7 @@ export function createComputeMetricsSampler({
   }
 }
 
-export function hostMemorySnapshot(): ComputeSnapshot['host'] {
+function hostMemorySnapshot(): ComputeSnapshot['host'] {
   const total = totalmem()
   return { memUsedMiB: bytesToMiB(total - freemem()), memTotalMiB: bytesToMiB(total) }
 }

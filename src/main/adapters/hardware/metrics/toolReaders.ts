@@ -7,7 +7,7 @@ import type { GpuSample, GpuVendor, XpuDialect } from '../../../../common/types/
 /** The maker's devices by id, in the order in which the tool lists them. */
 export type DeviceCatalogue = ReadonlyMap<string, CatalogueEntry>
 
-export interface CatalogueEntry {
+interface CatalogueEntry {
   name: string
   memTotalMiB?: number
 }

@@ -17,7 +17,7 @@ import {
 } from './gpuCounters.ts'
 import type { WindowsGpuApi } from './windowsGpuApi.ts'
 
-export interface WindowsCountersOptions {
+interface WindowsCountersOptions {
   /** Loads the system's libraries; fails where they are missing. */
   loadApi(): WindowsGpuApi
   log: { info(message: string): void; warn(message: string): void }

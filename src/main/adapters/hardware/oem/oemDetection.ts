@@ -7,7 +7,7 @@ import { appLoggerInstance } from '../../../observability/appLogger.ts'
 import { spawnProcessAsync } from '../../install/processes/osProcessHelper.ts'
 import { OSKIR_COMPANY_NAME } from '../makerData.ts'
 
-export interface OemSystem {
+interface OemSystem {
   platform: NodeJS.Platform
   /** The output of a PowerShell command. */
   powerShell(command: string): Promise<string>

@@ -10,7 +10,7 @@ import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { Log } from '../../../observability/log.ts'
 import { runCommand } from '../processes/osProcessHelper.ts'
 
-export interface ElevatedBatchOptions {
+interface ElevatedBatchOptions {
   /** The calling service's id, for the log. */
   name: string
   log: Pick<Log, 'info' | 'warn'>

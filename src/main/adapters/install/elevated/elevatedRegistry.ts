@@ -11,7 +11,7 @@ export type RegistryValueChange =
   | { action: 'set'; name: string; type: 'REG_SZ'; data: string }
   | { action: 'delete'; name: string }
 
-export type ElevatedRunResult = { ok: true } | { ok: false; cancelled: boolean; error: string }
+type ElevatedRunResult = { ok: true } | { ok: false; cancelled: boolean; error: string }
 
 export type ElevatedRegistryRunner = (
   changes: RegistryValueChange[],

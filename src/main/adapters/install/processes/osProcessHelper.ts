@@ -32,7 +32,7 @@ export class ProcessError extends Error {
   }
 }
 
-export interface SpawnProcessOptions {
+interface SpawnProcessOptions {
   /** Gets the command line and every piece of output. */
   log?(text: string): void
   /** Laid over the application's own environment. */

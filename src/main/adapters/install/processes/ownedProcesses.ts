@@ -15,7 +15,7 @@ const SETPRIV = '/usr/bin/setpriv'
 const DIE_WITH_PARENT = ['--pdeathsig', 'KILL', '--']
 let canDieWithParent: boolean | undefined
 
-export interface OwnedSpawnOptions extends Omit<SpawnOptions, 'detached' | 'shell'> {
+interface OwnedSpawnOptions extends Omit<SpawnOptions, 'detached' | 'shell'> {
   /** Who answers for the process, such as a service id. */
   owner: string
 }

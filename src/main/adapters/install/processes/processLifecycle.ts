@@ -9,7 +9,7 @@ import { spawnProcessAsync } from './osProcessHelper.ts'
 import { hasEnded, signalGroup, taskkillArguments } from './ownedProcesses.ts'
 import { isOwnPort } from './portOwner.ts'
 
-export interface TerminateProcessTreeOptions {
+interface TerminateProcessTreeOptions {
   /** The service id; with the label it names the process in the log. */
   name: string
   label?: string
@@ -50,7 +50,7 @@ export async function terminateProcessTree(child: ChildProcess, options: Termina
   if (!(await exitsWithin(child, forceMs))) log.warn(`${tag} not confirmed exited after SIGKILL`, name)
 }
 
-export interface WaitForServerReadyOptions {
+interface WaitForServerReadyOptions {
   name: string
   log: Log
   /** With the pause it gives the time limit. */

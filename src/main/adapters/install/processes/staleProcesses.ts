@@ -14,7 +14,7 @@ import { taskkillArguments } from './ownedProcesses.ts'
  */
 export type ProcessSignature = string[]
 
-export interface StaleProcessGroup {
+interface StaleProcessGroup {
   name: string
   label?: string
   signatures: ProcessSignature[]
@@ -26,7 +26,7 @@ export interface ProcessEntry {
   commandLine: string
 }
 
-export interface KillStaleProcessesOptions {
+interface KillStaleProcessesOptions {
   log: Log
   excludePids?: number[]
   /** The operating system, which tests replace. */

@@ -14,7 +14,7 @@ import { removeBrokenVenv, venvInterpreterPath, venvIsUsable } from './venv.ts'
 /** The optional dependencies of a project that select its build of torch. */
 export type UvExtra = 'xpu' | 'cuda' | 'cpu'
 
-export interface InstallOptions {
+interface InstallOptions {
   /** Variables for uv, which win over its usual ones. */
   env?: NodeJS.ProcessEnv
   /** Leaves packages in place that the lock doesn't name. */
@@ -87,7 +87,7 @@ export function reinstallPackages(packages: string[]): string[] {
 }
 
 /** What no environment can use any more, such as another version's packages, would only grow. */
-export async function pruneCache(uv: UvTools): Promise<void> {
+async function pruneCache(uv: UvTools): Promise<void> {
   // While another installation uses the cache it can't be done, and the last one does it.
   const env = { UV_LOCK_TIMEOUT: '1' }
   await uvOrThrow(uv, ['cache', 'prune'], 'uv.cache', env).catch((error) =>

@@ -7,7 +7,7 @@ import { OUTLAST_NETWORK, reinstallPackages } from './environments.ts'
 import { assertUv, uvOrThrow, venvFolder, type UvTools } from './uv.ts'
 import { venvInterpreterPath } from './venv.ts'
 
-export interface PipOptions {
+interface PipOptions {
   env?: NodeJS.ProcessEnv
   /** Packages that are put in place again, though they are there. */
   reinstall?: string[]
@@ -91,7 +91,7 @@ async function pipInstall(
   await uvOrThrow(uv, args, source, { ...OUTLAST_NETWORK, ...env })
 }
 
-export async function installWheel(uv: UvTools, project: string, wheel: string): Promise<void> {
+async function installWheel(uv: UvTools, project: string, wheel: string): Promise<void> {
   await pipInstall(uv, project, ['--no-deps', wheel], `uv.wheel.${project}`)
 }
 

@@ -24,7 +24,7 @@ export interface UvTools {
   onDownload?: OnDownload
 }
 
-export interface UvResult {
+interface UvResult {
   exitCode: number | null
   stdout: string
   stderr: string

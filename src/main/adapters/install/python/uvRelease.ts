@@ -10,7 +10,7 @@ import { codeHost, uvRelease } from '../outsideAddresses.ts'
 import { binary, extract, findFile, sha256 } from '../tools.ts'
 import { hasUv, uvPath, type UvTools } from './uv.ts'
 
-export interface PinnedUv {
+interface PinnedUv {
   version: string
   /** By operating system and processor, as Node.js names them. */
   archives: Record<string, { file: string; sha256: string }>

@@ -4,7 +4,7 @@ import { t, type MessageKey } from '../../../lib/texts.ts'
 
 export type MediaType = NonNullable<ComfyUiPreset['mediaType']>
 
-export interface ListedTool {
+interface ListedTool {
   id: string
   label: MessageKey
   hint: MessageKey

@@ -1,7 +1,7 @@
 /** Where the window's tip layer and the one `Tooltip` that fills it meet. */
 import { shallowRef } from 'vue'
 
-export interface FilledTip {
+interface FilledTip {
   /** The `Tooltip`'s own element, around its trigger. */
   host: Element
   /** Takes the content. */

@@ -25,7 +25,7 @@ export interface Point {
   y: number
 }
 
-export interface Disc extends Point {
+interface Disc extends Point {
   radius: number
 }
 
@@ -94,7 +94,7 @@ function clamp(value: number, size: number): number {
 }
 
 /** A surface on the screen that shows the whole mask, with one colour value a pixel. */
-export interface Tint {
+interface Tint {
   width: number
   height: number
   /** As a canvas keeps its pixels, four bytes in one number. */

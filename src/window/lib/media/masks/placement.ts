@@ -29,7 +29,7 @@ export interface Paddings {
 export type CropEdge = keyof Paddings
 
 /** Neither the picture nor what stays of it gets smaller. */
-export const LEAST_SIZE = 64
+const LEAST_SIZE = 64
 
 /** Put back where the paddings say, else whole and in the middle. It never grows by itself. */
 export function place(source: Size, canvas: Size, paddings?: Paddings): Placement {

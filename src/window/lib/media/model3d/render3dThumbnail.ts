@@ -3,7 +3,7 @@ import { fileToDataUri } from '../../images/images.ts'
 import { drawableModelUrl } from './drawableModel.ts'
 import { createModelElement, skyUrl, type ModelElement } from './modelViewer.ts'
 
-export interface Render3dThumbnailOptions {
+interface Render3dThumbnailOptions {
   width?: number
   height?: number
   timeoutMs?: number

@@ -14,7 +14,7 @@ import type { TurnOutcome } from '../turns/agentRuntime.ts'
 import type { WindowTool } from '../turns/agentRuntimes.ts'
 import type { SessionState } from './state.ts'
 
-export interface HandoffDeps {
+interface HandoffDeps {
   state: SessionState
   moving<Result>(work: () => Promise<Result>): Promise<Result>
   openDraft(): void

@@ -17,7 +17,7 @@ interface HeldPrompt {
   drop(): void
 }
 
-export interface HeldPromptDeps {
+interface HeldPromptDeps {
   state: SessionState
   hasTurn(sessionId: string): boolean
   answerOrigin(sessionId: string): AgentAnswerOrigin | undefined

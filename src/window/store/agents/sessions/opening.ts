@@ -16,7 +16,7 @@ import type { AgentRuntime } from '../turns/agentRuntime.ts'
 import type { SessionSettings } from './settings.ts'
 import type { SessionState, WorkspaceKind } from './state.ts'
 
-export interface OpeningDeps {
+interface OpeningDeps {
   state: SessionState
   settings: SessionSettings
   runtimes: { open(id: string): AgentRuntime; release(id: string): void }

@@ -36,12 +36,12 @@ export interface SessionTaskLock {
   signal: AbortSignal
 }
 
-export type SendRefusal = 'no-session' | 'busy' | 'task-locked' | 'missing-folder' | 'settings-problems' | 'aborted'
-export type SendToSessionResult =
+type SendRefusal = 'no-session' | 'busy' | 'task-locked' | 'missing-folder' | 'settings-problems' | 'aborted'
+type SendToSessionResult =
   | { ok: true }
   | { ok: false; reason: SendRefusal; message: string; problems?: SessionSettingsProblem[] }
 
-export interface SendOptions {
+interface SendOptions {
   useStoredSettings?: boolean
   settings?: AgentSessionSettings
   signal?: AbortSignal
@@ -49,7 +49,7 @@ export interface SendOptions {
   answer?: AgentAnswerOrigin
 }
 
-export interface NewSession {
+interface NewSession {
   workspaceDir: string
   settings: AgentSessionSettings
   title: string
@@ -58,7 +58,7 @@ export interface NewSession {
   steps?: AgentTask['steps']
 }
 
-export interface SendingDeps {
+interface SendingDeps {
   state: SessionState
   files: SessionFiles
   settings: SessionSettings

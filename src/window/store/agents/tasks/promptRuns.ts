@@ -8,13 +8,13 @@ import { usePromptStore } from '../../prompt.ts'
 import { useDraft } from '../../prompt/draft.ts'
 import { useAgentMode, type TurnOutcome } from '../agentMode.ts'
 
-export interface PromptRun {
+interface PromptRun {
   /** From 1. */
   step: number
   count: number
 }
 
-export interface PromptRunDeps {
+interface PromptRunDeps {
   isLockedByTask(sessionId: string): boolean
   /** Of the agent that the open session belongs to. */
   openAgentName(): string | undefined

@@ -11,7 +11,7 @@ import { useAgentMode } from '../agentMode.ts'
 import type { TaskList } from './taskList.ts'
 
 /** Why an agent can't be saved yet. */
-export type SaveTaskBlocker = 'name' | 'no-steps' | 'empty-step' | 'no-folder'
+type SaveTaskBlocker = 'name' | 'no-steps' | 'empty-step' | 'no-folder'
 
 export const SAVE_TASK_BLOCKER_KEYS: Record<SaveTaskBlocker, MessageKey> = {
   name: 'AGENT_TASK_BLOCKED_NAME',
@@ -20,17 +20,17 @@ export const SAVE_TASK_BLOCKER_KEYS: Record<SaveTaskBlocker, MessageKey> = {
   'no-folder': 'AGENT_TASK_BLOCKED_NO_FOLDER',
 }
 
-export type SaveTaskResult =
+type SaveTaskResult =
   | { ok: true; task: AgentTask }
   | { ok: false; reason: SaveTaskBlocker | 'persist-failed' | 'no-task' }
 
-export interface AgentPresetDetails {
+interface AgentPresetDetails {
   description: string
   /** A data URI; the Agent preset's picture when absent. */
   image?: string
 }
 
-export type SaveAgentPresetResult =
+type SaveAgentPresetResult =
   | { ok: true; preset: ChatPreset }
   | { ok: false; reason: 'no-task' | 'name-taken' | 'no-base' | 'persist-failed' }
 

@@ -22,12 +22,12 @@ const SCHEDULE_TICK_MS = 30_000
 /** A time that the timer meets later than this was slept through. */
 const FRESH_SLOT_MS = SCHEDULE_TICK_MS + 60_000
 
-export type SetScheduleResult =
+type SetScheduleResult =
   | { ok: true; task: AgentTask }
   | { ok: false; reason: 'no-task' | 'persist-failed' }
   | { ok: false; reason: 'invalid'; problem: ScheduleProblem }
 
-export interface ScheduleDeps {
+interface ScheduleDeps {
   list: TaskList
   runs: ReturnType<typeof setUpTaskRuns>
   taskProblems(id: string): SessionSettingsProblem[]

@@ -19,7 +19,7 @@ import { requestDownload } from '../../models/consent.ts'
 import { useAgentMode, type TurnOutcome } from '../agentMode.ts'
 import type { TaskList } from './taskList.ts'
 
-export interface TaskRun {
+interface TaskRun {
   sessionId: string
   /** From 1. */
   stepIndex: number
@@ -28,11 +28,11 @@ export interface TaskRun {
   skippedSlots?: number
 }
 
-export type TaskState =
+type TaskState =
   | { running: TaskRun & { paused?: { reason?: PauseReason } }; idle?: undefined }
   | { running?: undefined; idle: { lastOutcome?: AgentTaskOutcome } }
 
-export type RunTaskResult =
+type RunTaskResult =
   | { ok: true }
   | { ok: false; reason: 'no-task' | 'running' }
   | { ok: false; reason: 'settings-problems'; problems: SessionSettingsProblem[]; message: string }
@@ -47,7 +47,7 @@ interface RunContext {
 
 type RunEnd = { kind: 'completed' } | { kind: 'failed'; message: string } | { kind: 'stopped' }
 
-export interface TaskRunDeps {
+interface TaskRunDeps {
   list: TaskList
   taskProblems(id: string): SessionSettingsProblem[]
   presetNameOf(id: string): string | undefined

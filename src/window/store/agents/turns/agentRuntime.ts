@@ -20,7 +20,7 @@ import { createChatThread } from '../../chat/turns/chatThread.ts'
 
 export type TurnOutcome = { kind: 'completed' } | { kind: 'error'; message: string } | { kind: 'stopped' }
 
-export interface AgentRuntimeHooks {
+interface AgentRuntimeHooks {
   /** Frozen with the send: what is changed later counts for the next turn. */
   buildTurnConfig(): Promise<AgentModeTurnConfig>
   /** The prompt is in the transcript now. */

@@ -17,7 +17,7 @@ import { createAgentRuntime, type AgentRuntime, type TurnOutcome } from './agent
 /** Answers a call of the agent that only the window can answer. */
 export type WindowTool = (input: Record<string, unknown>, sessionId: string) => unknown
 
-export interface AgentRuntimesOptions {
+interface AgentRuntimesOptions {
   /** Nothing for a session that isn't stored. */
   messagesOf(sessionId: string): readonly ZmbxUiMessage[] | undefined
   buildTurnConfig(sessionId: string): Promise<AgentModeTurnConfig>

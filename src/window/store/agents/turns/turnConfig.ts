@@ -16,7 +16,7 @@ import type { StoredSessionInference } from '../../chat/settings/perSession.ts'
 import { useCloudMode } from '../../cloud/cloudMode.ts'
 import { useDeveloperSettings } from '../../settings/developerSettings.ts'
 
-export interface TurnConfigInput {
+interface TurnConfigInput {
   sessionId: string
   workspaceDir: string
   presetName: string

@@ -35,10 +35,10 @@ export interface ConversationEntry extends EntryFields {
 }
 
 /** The last two: a turn ended while the session wasn't open. */
-export type AgentSessionStatus = 'running' | 'queued' | 'paused' | 'downloading' | 'unseen' | 'unseenFailed'
+type AgentSessionStatus = 'running' | 'queued' | 'paused' | 'downloading' | 'unseen' | 'unseenFailed'
 
 /** The model download that a session waits for. */
-export interface SessionDownload {
+interface SessionDownload {
   /** 0 to 100. */
   percent: number
   /** It hasn't begun. */

@@ -10,7 +10,7 @@ export interface TaskRef {
   name: string
 }
 
-export interface TaskPickerEntry extends TaskRef {
+interface TaskPickerEntry extends TaskRef {
   sessionCount: number
 }
 

@@ -6,7 +6,7 @@ import { KSRV_MTP_ASSISTANT_TOKENS } from '../../../../common/lib/chat/draftDeco
 import type { LlmBackend, ReasoningEffort } from '../../../../common/types/models.ts'
 
 export type ModelChoices = Record<LlmBackend, string | null>
-export type RagMode = 'standard' | 'trevaneKm'
+type RagMode = 'standard' | 'trevaneKm'
 
 export interface ChatSettings {
   backend: LlmBackend
@@ -50,7 +50,7 @@ export interface ChatSettings {
 export type SettingsBag = Record<string, unknown>
 
 export const DEFAULT_TEMPERATURE = 0.7
-export const DEFAULT_CONTEXT_SIZE = 8192
+const DEFAULT_CONTEXT_SIZE = 8192
 export const DEFAULT_SYSTEM_PROMPT =
   'You are a helpful AI assistant embedded in an application called Zembrix, developed by Dravix.\n' +
   '      You assist users by answering questions and providing information based on your training data and any additional ' +

@@ -10,7 +10,7 @@ import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
 import { useConversations } from '../conversations.ts'
 import { usualPreset } from './startPreset.ts'
 
-export interface PresetChoice {
+interface PresetChoice {
   presetName: string
   variant: string | null
 }

@@ -151,7 +151,7 @@ export function serviceOf(
   return name && services.find(({ serviceName }) => serviceName === name)
 }
 
-export function isNpuDevice(id: string | undefined): boolean {
+function isNpuDevice(id: string | undefined): boolean {
   return id?.includes('NPU') === true
 }
 

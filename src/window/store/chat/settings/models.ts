@@ -25,7 +25,7 @@ export interface LlmModel extends OfferedModel {
   active: boolean
 }
 
-export type FavoriteLookup = (pathKey: string, modelName: string) => boolean
+type FavoriteLookup = (pathKey: string, modelName: string) => boolean
 
 export function offeredChatModels(
   models: readonly ListedModel[],

@@ -34,12 +34,12 @@ import { noChoices, type ModelChoices } from './chatSettings.ts'
 import type { LiveSettings } from './live.ts'
 import { chatBackendLoad } from './loadMemory.ts'
 
-export interface ModelNeeds {
+interface ModelNeeds {
   /** An image is sent: a vision model then needs its projector. */
   needsVision?: boolean
 }
 
-export interface TurnModelNeeds extends ModelNeeds {
+interface TurnModelNeeds extends ModelNeeds {
   /** Where the question is asked, and whose turn waits for the answer. */
   conversationKey?: string
   turn?: ChatTurnSettings

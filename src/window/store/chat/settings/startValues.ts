@@ -34,7 +34,7 @@ import {
 import { chosenModel } from './models.ts'
 import { readSettingsBag, type SavedSettings } from './storedValues.ts'
 
-export interface PresetSource {
+interface PresetSource {
   preset: ChatPreset
   saved: SettingsBag
   /** A session that was already sent keeps its backend, whatever the preset allows today. */
@@ -48,7 +48,7 @@ export interface PresetDefaults {
   legacyToolEnablement: ToolEnablement | undefined
 }
 
-export interface PresetSettings {
+interface PresetSettings {
   settings: ChatSettings
   /** Of the backend's service; absent leaves the service as it is. */
   deviceId: string | undefined

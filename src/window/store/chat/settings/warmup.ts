@@ -12,7 +12,7 @@ import {
 } from '../../../../common/types/rag.ts'
 import { t } from '../../../lib/texts.ts'
 
-export interface KmWarmupStatus {
+interface KmWarmupStatus {
   phase: 'analyzing' | 'warming'
   /** Which of the documents is being read, from 1. */
   current?: number

@@ -11,7 +11,7 @@ import { computed, ref, shallowRef } from 'vue'
 import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../../common/types/message.ts'
 import type { ChatClient } from './chatClient.ts'
 
-export interface ChatThreadOptions {
+interface ChatThreadOptions {
   /** The conversation's key. */
   id: string
   messages: readonly ZmbxUiMessage[]

@@ -25,7 +25,7 @@ import { ask, promptText, regenerateAnswer, writePrompt } from './runTurn.ts'
 export type { ZmbxMetadata, ZmbxUiMessage } from '../../../../common/types/message.ts'
 export { inferenceFailureHint } from './turnFailures.ts'
 
-export interface GenerateOptions {
+interface GenerateOptions {
   /** Runs the turn there, as a remote channel does: it takes nothing from the composer and fails in silence. */
   conversationKey?: string
   /** Whether the composer is emptied with the send; by default for a turn of the conversation on screen. */

@@ -32,7 +32,7 @@ export interface ModelDownloadProgress {
   speed?: string
 }
 
-export type ModelDownloadErrorType =
+type ModelDownloadErrorType =
   | 'not_enough_disk_space'
   | 'repositories_not_found'
   | 'download_exception'
@@ -58,7 +58,7 @@ export interface ModelDownloadCallbacks {
   onError?(error: ModelDownloadError): void
 }
 
-export interface ModelDownloadOptions extends ModelDownloadCallbacks {
+interface ModelDownloadOptions extends ModelDownloadCallbacks {
   hfToken?: string
   signal?: AbortSignal
 }

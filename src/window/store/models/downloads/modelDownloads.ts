@@ -14,7 +14,7 @@ import {
   type ModelDownloadWaiter,
 } from './queue.ts'
 
-export interface OpenDownloadQuestion {
+interface OpenDownloadQuestion {
   /** Still held: the question is open. */
   waiter: ModelDownloadWaiter
   models: readonly DownloadModelParam[]

@@ -11,7 +11,7 @@ export type ModelDownloadOutcome =
   | { state: 'cancelled' }
   | { state: 'failed'; error: Error; detail?: ModelDownloadError }
 
-export interface ModelDownload {
+interface ModelDownload {
   readonly id: string
   /** None of them is in another download. */
   readonly models: readonly DownloadModelParam[]
@@ -40,7 +40,7 @@ export interface ModelDownloadListener {
 }
 
 /** What a group waits for, as its screen shows it. */
-export interface ModelDownloadWait {
+interface ModelDownloadWait {
   status: ModelDownload['status']
   models: DownloadModelParam[]
   progress?: ModelDownloadProgress
@@ -62,7 +62,7 @@ export interface ModelDownloadWaiter {
   downloads(): ModelDownload[]
 }
 
-export interface ModelDownloadQueueOptions {
+interface ModelDownloadQueueOptions {
   downloader(): ModelDownloader | undefined
   /** A waiter's yes has queued a download, which can't have begun yet. */
   onStart?(label: string, waiterId: string): void

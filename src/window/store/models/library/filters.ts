@@ -5,7 +5,7 @@ import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { modelPassesCapabilityFilters, type CapabilityKey } from '../../../lib/models/capabilities.ts'
 import type { ModelEntry } from './rows.ts'
 
-export type ModelDownloadState = 'all' | 'downloaded' | 'notDownloaded'
+type ModelDownloadState = 'all' | 'downloaded' | 'notDownloaded'
 /** Favourites of every use case stand beside the use cases. */
 export type ModelCategory = 'all' | 'favorites' | ModelUseCase
 
@@ -53,7 +53,7 @@ export interface FilterOptions {
 }
 
 /** Looks at the label alone: an owner's name would find all of their models. */
-export function matchesSearch({ label }: Pick<ModelEntry, 'label'>, search: string): boolean {
+function matchesSearch({ label }: Pick<ModelEntry, 'label'>, search: string): boolean {
   return label.toLowerCase().includes(search.trim().toLowerCase())
 }
 

@@ -19,7 +19,7 @@ import { firstBy, type ModelRecord } from '../modelList.ts'
 import type { ModelPreferencesById } from '../preferences.ts'
 
 /** `custom`: added by the user. `disk`: known only because it lies in a model folder. */
-export type ModelSource = 'catalog' | 'disk' | 'custom'
+type ModelSource = 'catalog' | 'disk' | 'custom'
 
 /** Read-only: the catalogue's word, applied by itself when the model runs. */
 type PublisherSettings = Pick<Model, 'inferenceDefaults' | 'llamaCppArgs' | 'reasoningParser' | 'enableMtp'>

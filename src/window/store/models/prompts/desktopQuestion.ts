@@ -2,7 +2,7 @@ import type { DownloadModelParam } from '../../../../common/types/media.ts'
 import { useDialogStore, type DownloadDialogOptions } from '../../dialog.ts'
 import { whenSessionInView } from './ports.ts'
 
-export interface DesktopQuestion {
+interface DesktopQuestion {
   /** The models that the user accepted and may have; rejects with the reason of the dialog's end. */
   done: Promise<DownloadModelParam[]>
   wasShown(): boolean

@@ -18,7 +18,7 @@ export interface PromptProgress {
   answered(): void
 }
 
-export interface TurnDownload extends PromptProgress {
+interface TurnDownload extends PromptProgress {
   models: DownloadModelParam[]
   /** A conversation, an agent session, or a spoken answer to one. */
   key: string

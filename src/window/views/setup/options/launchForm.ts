@@ -5,7 +5,7 @@ import type { useBackendServices } from '../../../store/backendServices.ts'
 
 export type TunableBackend = Extract<BackendServiceName, 'comfyui-backend' | 'llamacpp-backend' | 'karvex-backend'>
 
-export interface LaunchForm {
+interface LaunchForm {
   version: string
   releaseTag: string
   /** The command line's; only ComfyUI and llama.cpp have one. */

@@ -31,7 +31,7 @@ export function buildChatModelConfig(turn: ChatTurnSettings): ChatModelConfig {
   }
 }
 
-export function chatTraceContext(turn: ChatTurnSettings): ChatTraceContext {
+function chatTraceContext(turn: ChatTurnSettings): ChatTraceContext {
   const { settings, device, samplingRequestBody } = turn
   const { enable_thinking: thinking, reasoning_effort: reasoningEffort } = templateArguments(turn)
   return {
