@@ -1,6 +1,6 @@
 /** The prompt of the window: what a test types there, and which preset shall answer. */
 import type { Page } from 'playwright-core'
-import { expect } from 'vitest'
+import { vi } from 'vitest'
 import type { App } from './app.ts'
 
 export function promptField(page: Page) {
@@ -23,8 +23,13 @@ export async function askAndWait(page: Page, ...lines: string[]): Promise<void> 
 export async function choosePreset(page: Page, mode: string, name: string): Promise<void> {
   const presets = page.getByRole('toolbar', { name: `${mode} presets`, exact: true })
   // A button that went with its click leaves the keyboard to the prompt, a moment later: the key may go there as well.
-  const open = () => page.getByRole('button', { name: mode, exact: true }).press('ArrowUp')
-  await expect.poll(() => open().then(() => presets.isVisible())).toBe(true)
+  await vi.waitUntil(
+    async () => {
+      await page.getByRole('button', { name: mode, exact: true }).press('ArrowUp')
+      return presets.isVisible()
+    },
+    { timeout: 20_000 },
+  )
   await presets.getByRole('button', { name, exact: true }).click()
 }
 
