@@ -220,7 +220,7 @@ test('the second round has cost no memory, and nothing outlives the application'
   await phone.say('Are you there?')
   await app.closeWindow()
   const question = page.getByRole('alertdialog')
-  await question.getByText('Chat: running').waitFor()
+  await question.getByText(/^Chat “[^”]+”: running$/).waitFor()
   await question.getByText('Image generation: 1 queued').waitFor()
   await question.getByText('Home Agent: queued').waitFor()
   await question.getByRole('button', { name: 'Quit' }).click()

@@ -34,7 +34,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
       return { all: count(hostApi), ...Object.fromEntries(groups.map(([name, group]) => [name, count(group)])) }
     }),
   ).toEqual({
-    all: 242,
+    all: 248,
     agentMode: 20,
     artifact: 4,
     cameraCapture: 4,
@@ -55,6 +55,7 @@ test('the window opens with the whole bridge, and shows pictures and films of th
     ragDocuments: 3,
     safeStorage: 2,
     screenshot: 4,
+    uploads: 3,
     webBrowser: 10,
   })
 
