@@ -10,6 +10,7 @@ import { pythonCommands } from '../src/main/adapters/install/python/pythonComman
 
 const root = join(import.meta.dirname, '..')
 const shared = join(root, 'backends', 'shared')
+const requirements = join(shared, 'requirements.txt')
 const packages = join(shared, 'packages')
 const stamp = join(packages, '.installed-from')
 
@@ -17,7 +18,7 @@ export function hasServicePackages(): boolean {
   return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()
 }
 
-/** Exactly those of the lock file. */
+/** Exactly those that are listed, with what they need in turn. */
 export function installServicePackages(): void {
   if (hasServicePackages()) return
   const [python, ...args] = findPip() ?? fail('Please install pip for Python (python3-pip), then start again.')
@@ -25,8 +26,6 @@ export function installServicePackages(): void {
   mkdirSync(join(root, '.cache'), { recursive: true })
   const unfinished = mkdtempSync(join(root, '.cache', 'service-packages-'))
   try {
-    const requirements = join(unfinished, 'requirements.txt')
-    writeFileSync(requirements, lockedRequirements())
     const pip = ['-m', 'pip', '--disable-pip-version-check', '--no-input', 'install', '--quiet', '--no-compile']
     const options = ['--no-deps', '--require-hashes', '--target', unfinished, '--requirement', requirements]
     const { status, stderr } = spawnSync(python, [...args, ...pip, ...options], { encoding: 'utf8' })
@@ -57,20 +56,5 @@ function fail(reason: string): never {
 }
 
 function fingerprint(): string {
-  return createHash('sha256').update(lock()).digest('hex')
-}
-
-function lockedRequirements(): string {
-  return lock()
-    .split('[[package]]')
-    .flatMap((entry) => {
-      const [, name, version] = /name = "(.+)"\nversion = "(.+)"/.exec(entry) ?? []
-      const hashes = [...entry.matchAll(/hash = "(.+?)"/g)].map(([, hash]) => `--hash=${hash}`)
-      return hashes.length > 0 ? `${name}==${version} ${hashes.join(' ')}` : []
-    })
-    .join('\n')
-}
-
-function lock(): string {
-  return readFileSync(join(shared, 'uv.lock'), 'utf8')
+  return createHash('sha256').update(readFileSync(requirements)).digest('hex')
 }
