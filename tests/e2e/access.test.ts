@@ -36,7 +36,9 @@ test('an earlier conversation is there from its first word on, also for who does
 
 test('while an answer is written the keyboard stays in the prompt, turns pages and stops it', async () => {
   const answer = page.getByRole('article').last()
-  await ask(page, `!say ${'Word. '.repeat(3000)}`, '!wait 60000')
+  // The same word again and again would be taken for a model that has lost its way.
+  const words = Array.from({ length: 3000 }, (_, index) => ((index * 7919) % 100_003).toString(36))
+  await ask(page, `!say ${words.join(' ')}`, '!wait 60000')
   await expect.poll(async () => (await answer.boundingBox())?.height).toBeGreaterThan(2000)
   const prompt = (await readAccessTree(page)).find(({ isFocused }) => isFocused)
   expect(prompt).toMatchObject({ role: 'textbox', name: 'Prompt' })

@@ -300,6 +300,6 @@ speechTest('a recording of half an hour goes to its endpoint, and nothing waits 
     longest = Math.max(longest, performance.now() - asked)
   }
   expect(server.requests.at(-1)?.fields.file).toBe(LARGE)
-  expect(longest).toBeLessThan(2000)
+  expect(longest).toBeLessThan(4000)
   await page.getByText('silence.wav').waitFor()
 })

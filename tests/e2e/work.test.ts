@@ -67,7 +67,7 @@ test('two chats take turns on the local model, and one that waits can be stopped
   await button('History').click()
   await startNew()
   await begin('!say Second')
-  await page.getByText('Queued (1st), waiting for a chat turn to finish').waitFor()
+  await page.getByText(/^Queued \(1st\), waiting for the answer in “!say First/).waitFor()
   await startNew()
   await begin('!say Third')
   await page.getByText('Queued (2nd)').waitFor()
