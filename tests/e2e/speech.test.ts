@@ -215,7 +215,7 @@ speechTest('a voice is made from words, and speaks after a restart', async () =>
   await watch()
   await page.locator('#mode-button-audio').click()
   await ask(page, 'Good evening. The light turns once in ten seconds.')
-  await page.getByText('Synthesized voice_clone speech (Auto, Night porter).').waitFor()
+  await page.getByText('Voice: Night porter').waitFor()
 })
 
 const upload = (name: string) =>
