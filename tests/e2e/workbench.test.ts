@@ -56,7 +56,14 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   await history().getByText('A small boat').click()
   await expect.poll(() => result().evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBe(512)
   expect(picturesIn(app.folders.media)).toHaveLength(1)
-  expect(await findFaults(app.page)).toEqual([])
+  const faults = [await findFaults(app.page)]
+  for (const mode of ['Audio', 'Image Edit', 'Video', 'Image Gen']) {
+    await button(mode).click()
+    if (mode === 'Video') await button('Confirm').click()
+    await button(`${mode} Settings`).waitFor()
+    faults.push(await findFaults(app.page))
+  }
+  expect(faults.flat()).toEqual([])
 
   await button('Delete').click()
   await app.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
