@@ -3,10 +3,11 @@
  * broken off: its temporary files lie in one folder, and its programs are ended before that goes.
  */
 import { spawn, type ChildProcess } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { readTestReport, tellResults, type TestResults } from './testReport.ts'
 
 const root = join(import.meta.dirname, '..')
 
@@ -14,8 +15,7 @@ export function startTestRun() {
   const temporary = mkdtempSync(join(tmpdir(), 'zembrix-test-'))
   const running = new Set<ChildProcess>()
   let isBrokenOff = false
-  let passed = 0
-  let failed = 0
+  const results: TestResults = { passed: 0, failures: [] }
 
   process.on('exit', () => rmSync(temporary, { recursive: true, force: true, maxRetries: 5 }))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void breakOff())
@@ -24,13 +24,13 @@ export function startTestRun() {
   async function check(name: string, ...command: string[]): Promise<void> {
     const { code, output } = await run(command, false)
     if (output) console.log(output)
-    note(name, code === 0)
+    note(name, code === 0, output)
   }
 
-  function note(name: string, isWell: boolean): void {
+  function note(name: string, isWell: boolean, output = ''): void {
     console.log(`${isWell ? '✓' : '✗'} ${name}`)
-    if (isWell) passed += 1
-    else failed += 1
+    if (isWell) results.passed += 1
+    else results.failures.push([name, ...output.split('\n').slice(-20)].join('\n    '))
   }
 
   /** Runs the tests of these projects in vitest.config.ts. */
@@ -42,23 +42,14 @@ export function startTestRun() {
         'run',
         ...projects.flatMap((name) => ['--project', name]),
         '--reporter=default',
-        '--reporter=json',
-        `--outputFile.json=${report}`,
+        '--reporter=scripts/testReport.ts',
+        `--outputFile=${report}`,
       ],
       true,
     )
-    try {
-      const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'))
-      passed += numPassedTests
-      failed += code === 0 ? numFailedTests : Math.max(numFailedTests, 1)
-    } catch {
-      failed += 1
-    }
-  }
-
-  function finish(): void {
-    console.log(`${passed} passed, ${failed} failed`)
-    process.exitCode = failed > 0 ? 1 : 0
+    const { passed, failures } = readTestReport(report, code)
+    results.passed += passed
+    results.failures.push(...failures)
   }
 
   function run(command: string[], show: boolean): Promise<{ code: number; output: string }> {
@@ -97,7 +88,7 @@ export function startTestRun() {
     process.exit(1)
   }
 
-  return { check, note, tests, finish }
+  return { check, note, tests, finish: () => tellResults(results) }
 }
 
 /** False when nothing of the group runs any more. */

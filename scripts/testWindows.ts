@@ -4,11 +4,12 @@
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { availableParallelism, homedir } from 'node:os'
 import { join } from 'node:path'
 import { excluded } from '../tests/windows/excluded.ts'
 import { passSignals } from './passSignals.mjs'
+import { readTestReport, tellResults } from './testReport.ts'
 
 const drive = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'zembrix-windows', 'wine', 'drive_c')
 const report = join(drive, 'results.json')
@@ -19,24 +20,17 @@ const places =
   availableParallelism() < 4
     ? ['src/shell', 'src/main/adapters', 'src/main/kernel', 'src/main/models', 'src/main/persist']
     : ['src/main', 'src/shell', 'tests/services']
-const REPORTERS = ['--reporter=default', '--reporter=json', '--outputFile.json=C:/results.json']
+const REPORTERS = ['--reporter=default', '--reporter=scripts/testReport.ts', '--outputFile=C:/results.json']
 /** Starting a program takes long there. */
 const PATIENCE = '--testTimeout=90000'
 
-let passed = 0
-let failed = 0
 if ((await run('prepare')) === 0) {
   rmSync(report, { force: true })
   const code = await run('test', ...places, ...withoutExcluded(), ...REPORTERS)
-  const { numPassedTests, numFailedTests } = readReport()
-  passed = numPassedTests
-  failed = code === 0 ? numFailedTests : Math.max(numFailedTests, 1)
+  tellResults(readTestReport(report, code))
 } else {
-  console.log("✗ Windows can't be had")
-  failed = 1
+  tellResults({ passed: 0, failures: ["Windows can't be had"] })
 }
-console.log(`${passed} passed, ${failed} failed`)
-process.exitCode = failed > 0 ? 1 : 0
 
 function withoutExcluded(): string[] {
   const lists = Object.values(excluded)
@@ -50,12 +44,4 @@ async function run(...args: string[]): Promise<number> {
   passSignals(child)
   const [code] = await once(child, 'exit')
   return code ?? 1
-}
-
-function readReport(): { numPassedTests: number; numFailedTests: number } {
-  try {
-    return JSON.parse(readFileSync(report, 'utf8'))
-  } catch {
-    return { numPassedTests: 0, numFailedTests: 1 }
-  }
 }
