@@ -8,11 +8,14 @@ import { join } from 'node:path'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { PresetFile } from '../../common/types/preset.ts'
+import { isDeviceName } from '../kernel/files/windowsNames.ts'
 import type { PresetLoadConfig } from '../kernel/settings/productModes.ts'
 import type { Log } from '../observability/log.ts'
 
 export const PRESET_LOG_SOURCE = 'host-backend'
 const LARGEST_FILE = 20_000_000
+/** Systems take names of 255 bytes, and a number and an ending come behind. */
+const LONGEST_STEM = 200
 
 /** The folder's preset files by name without ending. A name that begins with "_" is no preset. */
 export function readPresetsFromDir(folder: string, log: Pick<Log, 'warn'>, imageFallbackDirs: string[] = []) {
@@ -26,7 +29,8 @@ export function readUserPresets(folder: string, log: Pick<Log, 'warn'>) {
 
 /** How the file of a preset is called, without its ending. */
 export function presetFileStem(presetName: string): string {
-  return presetName.replace(/[^A-Za-z0-9]/g, '_')
+  const stem = presetName.replace(/[^A-Za-z0-9]/g, '_').slice(0, LONGEST_STEM)
+  return isDeviceName(stem) ? `${stem}_` : stem
 }
 
 function isNamedAfterPreset(file: string, content: string): boolean {

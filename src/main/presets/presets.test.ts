@@ -158,11 +158,12 @@ test('presets whose names look alike to a file system keep a file each', async (
   await expect(saveUserPreset(folder, '{"name":1}')).rejects.toThrow()
 })
 
-test('a preset is there again whatever its name begins with; other files with "_" are none', async () => {
+test('a preset is there again whatever its name begins with, and however long it is; other files with "_" are none', async () => {
   const { root } = folders({ 'user/_profile.json': chat('Profile') })
   const folder = join(root, 'user')
-  const names = ['Übersetzer', '日本語の先生', '“Quoted”', '_', 'Tidy']
+  const names = ['Übersetzer', '日本語の先生', '“Quoted”', '_', 'Tidy', 'Answers letters '.repeat(20), 'Con']
   for (const name of names) await saveUserPreset(folder, chat(name))
   const read = [...(await readUserPresets(folder, log)).values()].map(({ content }) => JSON.parse(content).name)
   expect(read.sort()).toEqual(names.sort())
+  expect(Object.keys(readTree(folder))).toContain('Con_.json')
 })

@@ -297,17 +297,18 @@ test('a double click on a cross takes one attachment away, not the next as well'
   expect(chat.fileInput).toEqual([parts[1], parts[3]])
 })
 
-test('whoever looks at the pictures finds the question half written, and a new bar finds it too', async () => {
+test('whoever looks at the pictures finds the question half written, as the picture’s words; a new bar finds it too', async () => {
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
   const { text, prompt, field, bar } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
   await field.setValue('Half a thou')
   const seen: string[] = []
-  for (const mode of ['imageGen', 'chat'] as const) {
+  for (const mode of ['imageGen', 'chat', 'imageGen', 'chat'] as const) {
     prompt.setModeOnly(mode)
     await flushPromises()
     seen.push(text())
+    if (mode === 'imageGen') await field.setValue('A boat in a sto')
   }
-  expect(seen).toEqual(['A boat', 'Half a thou'])
+  expect(seen).toEqual(['A boat', 'Half a thou', 'A boat in a sto', 'Half a thou'])
   prompt.setModeOnly('imageGen')
   await flushPromises()
   bar.unmount()

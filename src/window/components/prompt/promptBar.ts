@@ -123,8 +123,9 @@ export function usePromptBar(onSend: () => void) {
     if (resetSubmitted) prompt.promptSubmitted = false
   })
 
-  /** Image modes share their prompt with the panel. What was being written to a chat comes back with the chat. */
+  /** Image modes share their prompt with the panel, also one that isn't sent yet. What was being written to a chat comes back with the chat. */
   watch([isChatLike, () => laterStores.imagePanel?.prompt ?? ''], ([isChat, panelPrompt], [wasChat]) => {
+    if (isChat && !wasChat && laterStores.imagePanel) laterStores.imagePanel.prompt = text.value
     if (wasChat && !isChat) setAside.value = prompt.promptSubmitted ? '' : text.value
     if (!isChat) text.value = panelPrompt
     else if (!wasChat && setAside.value.trim()) text.value = setAside.value
