@@ -16,8 +16,8 @@ export function wasStopped({ state, errorText }: Omit<EndedCall, 'output'>): boo
   return state === 'output-error' && ENDED_WITH_TURN.some((text) => errorText?.endsWith(text))
 }
 
-/** The model client's words, with a list of names that only models need. */
-const UNKNOWN_TOOL = /tried to call unavailable tool/
+/** The model client's words, with a list of names that only models need, and those of the agents' runtime. */
+const UNKNOWN_TOOL = /tried to call unavailable tool|^Tool \S* not found$/
 
 /** The model has made the tool up. */
 export function asksForUnknownTool({ state, errorText }: Omit<EndedCall, 'output'>): boolean {
