@@ -139,7 +139,7 @@ test('a tool card opens to what went in and came out', async () => {
     output: 'Hello',
   }
   const card = mount(ChatToolDisplay, { props: { part, state: part.state, input: part.input } })
-  expect(card.text()).toBe('Tool call - transcribe audioa.wavCompleted')
+  expect(card.text()).toBe('Tool call - transcribe audio a.wavCompleted')
   await card.get('button').trigger('click')
   expect(card.findAll('pre').map((payload) => payload.text())).toEqual(['{\n  "path": "a.wav"\n}', 'Hello'])
 

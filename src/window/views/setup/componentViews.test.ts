@@ -37,3 +37,14 @@ test.each<[string, Partial<ApiServiceInformation>, string | undefined]>([
   const wizard = useSetupWizard()
   expect(wizard.backendRows.map((row) => backendRowView(row, wizard).problem)).toEqual([problem])
 })
+
+test('every component that can be left out says what it is for', async () => {
+  const names = ['home-agent-backend', 'qwen3-tts-backend', 'whisper-backend', 'llamacpp-backend', 'comfyui-backend']
+  const services = names.map((name) => service(name as ApiServiceInformation['serviceName']))
+  freshWindow({ getServices: () => services, 'kernel:getSnapshot': () => kernelSnapshot({ services }) })
+  await useBackendServices().hydrateFromMain()
+  const wizard = useSetupWizard()
+  const optional = wizard.backendRows.filter(({ isRequired }) => !isRequired)
+  expect(optional.map(({ serviceName }) => serviceName).sort()).toEqual(names.sort())
+  expect(optional.filter((row) => !backendRowView(row, wizard).infoTooltip)).toEqual([])
+})

@@ -48,6 +48,7 @@ function purposeOf(service: BackendServiceName, isVoridu: boolean): string | und
   if (service === 'qwen3-tts-backend') return pick('SETUP_INFO_TTS_ALONE', 'SETUP_INFO_TTS_VORIDU', 'SETUP_INFO_TTS')
   if (service === 'whisper-backend') return pick('SETUP_INFO_STT_ALONE', 'SETUP_INFO_STT_VORIDU', 'SETUP_INFO_STT')
   if (service === 'llamacpp-backend' || service === 'karvex-backend') return t('SETUP_INFO_CHAT')
+  if (service === 'home-agent-backend') return t('SETUP_INFO_HOME_AGENT')
   return service === 'comfyui-backend' ? t('SETUP_INFO_MEDIA') : undefined
 }
 
