@@ -153,18 +153,18 @@ test('a tool card opens to what went in and came out', async () => {
   expect(failed.text()).toBe('MCP tool call - a MCP - bFailedNo')
 })
 
-test.each([
-  "Model tried to call unavailable tool 'fly'. Available tools: media, browseWeb.",
-  'Tool fly not found',
-])('a call with "%s" says in people’s words that the tool was made up', async (errorText) => {
-  const part = { type: 'dynamic-tool', toolName: 'fly', toolCallId: 'a', state: 'output-error', errorText }
-  const card = mount(ChatToolDisplay, { props: { part, state: part.state } })
-  await card.get('button').trigger('click')
-  expect([card.get('summary').text(), card.get('details').element.open]).toEqual([
-    "The model asked for a tool that isn't there.",
-    false,
-  ])
-})
+test.each(["Model tried to call unavailable tool 'fly'. Available tools: media, browseWeb.", 'Tool fly not found'])(
+  'a call with "%s" says in people’s words that the tool was made up',
+  async (errorText) => {
+    const part = { type: 'dynamic-tool', toolName: 'fly', toolCallId: 'a', state: 'output-error', errorText }
+    const card = mount(ChatToolDisplay, { props: { part, state: part.state } })
+    await card.get('button').trigger('click')
+    expect([card.get('summary').text(), card.get('details').element.open]).toEqual([
+      "The model asked for a tool that isn't there.",
+      false,
+    ])
+  },
+)
 
 test('a web trace counts pages, and opens only web addresses', async () => {
   const host = freshWindow()
