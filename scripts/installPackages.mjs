@@ -3,7 +3,16 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { closeSync, copyFileSync, existsSync, mkdirSync, openSync, readdirSync, renameSync, statfsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isWindows, packagesAreInstalled, processor, retired, root, runtime, runtimePackage } from './packages.mjs'
+import {
+  isWindows,
+  packagesAreInstalled,
+  processor,
+  readPackages,
+  retired,
+  root,
+  runtime,
+  runtimePackage,
+} from './packages.mjs'
 
 export async function installPackages() {
   if (packagesAreInstalled()) return
@@ -40,10 +49,7 @@ export async function installPackages() {
 
 /** Windows deletes no file that a program runs from, and npm begins by deleting all packages. */
 function makeWay() {
-  const packages = join(root, 'node_modules')
-  if (!existsSync(packages)) return
-  const libraries = readdirSync(packages, { recursive: true }).filter((path) => /\.(node|dll)$/.test(path))
-  if (libraries.some((path) => isLoaded(join(packages, path)))) {
+  if (findLibraries().some(isLoaded)) {
     fail('Zembrix is open, and there are new packages for it. Please close it, then start again.')
   }
   if (!existsSync(runtime)) return
@@ -52,6 +58,16 @@ function makeWay() {
   const running = join(retired, `node-${process.pid}.exe`)
   renameSync(runtime, running)
   copyFileSync(running, runtime)
+}
+
+/** They lie in the packages made for Windows. Looking through all the others takes long. */
+function findLibraries() {
+  return Object.entries(readPackages('package-lock.json'))
+    .filter(([, { os }]) => os?.includes('win32'))
+    .map(([path]) => join(root, path))
+    .filter((folder) => existsSync(folder))
+    .flatMap((folder) => readdirSync(folder, { recursive: true }).map((path) => join(folder, path)))
+    .filter((path) => /\.(node|dll)$/.test(path))
 }
 
 function isLoaded(library) {

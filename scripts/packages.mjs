@@ -38,6 +38,6 @@ export function packagesAreInstalled() {
   }
 }
 
-function readPackages(file) {
+export function readPackages(file) {
   return JSON.parse(readFileSync(join(root, file), 'utf8')).packages
 }

@@ -1,6 +1,6 @@
 /**
- * The unit tests of the main process, the shell and the services on Windows, as far as wine is one. Where it can't be had,
- * the run fails.
+ * The unit tests of the main process, the shell, the services and the set-up on Windows, as far as wine is one. Where it
+ * can't be had, the run fails.
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -15,11 +15,12 @@ const drive = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'zem
 const report = join(drive, 'results.json')
 const windows = join(import.meta.dirname, '..', 'tests', 'windows', 'run')
 
+const SET_UP = 'scripts/installPackages.test.ts'
 /** On two processors all of them take a quarter of an hour: there only those run that have most to do with the system. */
 const places =
   availableParallelism() < 4
-    ? ['src/shell', 'src/main/adapters', 'src/main/kernel', 'src/main/models', 'src/main/persist']
-    : ['src/main', 'src/shell', 'tests/services']
+    ? ['src/shell', 'src/main/adapters', 'src/main/kernel', 'src/main/models', 'src/main/persist', SET_UP]
+    : ['src/main', 'src/shell', 'tests/services', SET_UP]
 const REPORTERS = ['--reporter=default', '--reporter=scripts/testReport.ts', '--outputFile=C:/results.json']
 /** Starting a program takes long there. */
 const PATIENCE = '--testTimeout=90000'
