@@ -2,9 +2,9 @@
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
+import { hasEnded } from '../../kernel/processes/processTree.ts'
 import type { Log } from '../../observability/log.ts'
 import { measureAwakeTime } from '../install/processes/awakeTime.ts'
-import { hasEnded } from '../install/processes/ownedProcesses.ts'
 import { outputRead, probeHealth } from '../install/processes/processLifecycle.ts'
 
 export interface HealthPolling {

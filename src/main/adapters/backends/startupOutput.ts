@@ -1,8 +1,8 @@
 /** Keeps what a Python server writes while it starts, for the details of a failed start. */
 import type { ChildProcess } from 'node:child_process'
 import type { ErrorDetails } from '../../../common/types/services.ts'
+import { hasEnded } from '../../kernel/processes/processTree.ts'
 import type { Log } from '../../observability/log.ts'
-import { hasEnded } from '../install/processes/ownedProcesses.ts'
 import { applicationControlAdvice, createApplicationControlWatch } from './applicationControl.ts'
 
 export class StartupOutput {

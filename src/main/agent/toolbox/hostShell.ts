@@ -6,7 +6,6 @@ import { constants, mkdtempSync, rmSync } from 'node:fs'
 import { access, lstat, mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
@@ -15,6 +14,7 @@ import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { createCommandOutput } from './commandOutput.ts'
 import type { Workspace } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
+import { runHostCommand } from './hostCommand.ts'
 import { assertWritableFile, notRegular, reportingHostDenials } from './refusals.ts'
 
 interface HostShellOptions {
@@ -27,7 +27,7 @@ interface HostShellOptions {
 export type FindShell = () => Promise<string | undefined>
 
 export function createHostWorkspace(
-  { createLocalBashOperations }: AgentRuntime,
+  { getShellConfig }: AgentRuntime,
   { workspaceDir, writableFiles }: HostShellOptions,
   heavy: HeavyWork,
   findShell: FindShell,
@@ -105,15 +105,14 @@ export function createHostWorkspace(
     commandLimit: 600,
     async runCommand(command, { onOutput, signal, timeout }) {
       const output = createCommandOutput(nextOutputFile, onOutput)
-      const options = { onData: output.add, signal, timeout, env: commandEnvironment() }
       try {
-        const shell = createLocalBashOperations({ shellPath: await findShell() })
-        const { exitCode } = await shell.exec(command, workspaceDir, options)
-        return { output: output.end(), exitCode, timedOut: false }
+        const { shell, args } = getShellConfig(await findShell())
+        const options = { cwd: workspaceDir, env: commandEnvironment(), onData: output.add, signal, timeout }
+        const end = await runHostCommand(shell, [...args, command], options)
+        return { output: output.end(), ...end }
       } catch (error) {
-        const written = output.end()
-        if (!extractMessage(error).startsWith('timeout:')) throw error
-        return { output: written, exitCode: null, timedOut: true }
+        output.end()
+        throw error
       }
     },
     async find(pattern, folder, options) {

@@ -346,6 +346,15 @@ test('on the real computer, files are written only in the folder, and commands b
   expect(await running).toContain('aborted')
 })
 
+test.runIf(process.platform !== 'win32')(
+  'what a command of the real computer leaves running goes on, and is not waited for',
+  async () => {
+    const { use } = await tools({ unsandboxed: true })
+    const left = Number(await use('bash', { command: 'sleep 1000 & echo $!', timeout: 10 }))
+    expect(process.kill(left)).toBe(true)
+  },
+)
+
 test('pictures reach the model small and in a format that it reads', async () => {
   const { use } = await tools()
   writeFileSync(join(workspace, 'wide.bmp'), bitmap(3000, 20))

@@ -5,7 +5,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { failure } from '../../../../common/lib/codedTexts.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
-import { hasEnded, spawnBackend } from '../../install/processes/ownedProcesses.ts'
+import { hasEnded } from '../../../kernel/processes/processTree.ts'
+import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
 import {
   probeHealth,
   terminateProcessTree,

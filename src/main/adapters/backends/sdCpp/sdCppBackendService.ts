@@ -17,11 +17,11 @@ import type {
   InferenceDevice,
   ServiceSettings,
 } from '../../../../common/types/services.ts'
+import { hasEnded } from '../../../kernel/processes/processTree.ts'
 import { withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import { findFreePort } from '../../install/freePort.ts'
 import { partnerPackages, requireConfigured, type PartnerPackages } from '../../install/outsideAddresses.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
-import { hasEnded } from '../../install/processes/ownedProcesses.ts'
 import { outputRead } from '../../install/processes/processLifecycle.ts'
 import type { ProcessSignature } from '../../install/processes/staleProcesses.ts'
 import { extract } from '../../install/tools.ts'

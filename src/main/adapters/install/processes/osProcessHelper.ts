@@ -2,7 +2,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { killTree, spawnOwned } from './ownedProcesses.ts'
+import { killTree } from '../../../kernel/processes/processTree.ts'
+import { spawnOwned } from './ownedProcesses.ts'
 
 export interface ProcessResult {
   stdout: string

@@ -6,9 +6,10 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
+import { killTree } from '../../../kernel/processes/processTree.ts'
 import { isRunning } from '../../backends/testHost.ts'
 import { ProcessError, maskCredentials, spawnProcessAsync } from './osProcessHelper.ts'
-import { killTree, ownedPids, spawnBackend } from './ownedProcesses.ts'
+import { ownedPids, spawnBackend } from './ownedProcesses.ts'
 import { probeHealth, terminateProcessTree, waitForServerReadyOrThrow } from './processLifecycle.ts'
 import {
   killStaleProcesses,

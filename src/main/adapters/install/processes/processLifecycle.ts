@@ -3,10 +3,10 @@ import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { finished } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
+import { hasEnded, signalGroup, taskkillArguments } from '../../../kernel/processes/processTree.ts'
 import type { Log } from '../../../observability/log.ts'
 import { measureAwakeTime } from './awakeTime.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
-import { hasEnded, signalGroup, taskkillArguments } from './ownedProcesses.ts'
 import { isOwnPort } from './portOwner.ts'
 
 interface TerminateProcessTreeOptions {

@@ -4,9 +4,9 @@
  * line; what this run has started itself is always spared.
  */
 import { readFileSync, readdirSync } from 'node:fs'
+import { taskkillArguments } from '../../../kernel/processes/processTree.ts'
 import type { Log } from '../../../observability/log.ts'
 import { spawnProcessAsync } from './osProcessHelper.ts'
-import { taskkillArguments } from './ownedProcesses.ts'
 
 /**
  * Pieces of one command line, in order. Pieces, because Windows puts quotes around a path with a blank, so program and
