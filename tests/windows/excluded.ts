@@ -83,7 +83,4 @@ export const excluded: Record<string, Excluded> = {
     files: ['src/main/models/modelFolders.test.ts'],
     tests: ['Windows paths in workflows get slashes', 'it is the one in the workspace, and the copy only'],
   },
-  'Why they fail is not known yet.': {
-    tests: ['an answer that fills the context to the brim', 'an edit gets the picture that it was given, a film'],
-  },
 }

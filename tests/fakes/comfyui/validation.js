@@ -1,6 +1,6 @@
 /** Refuses the graphs that ComfyUI refuses, in its words. `nodes.json` is the part of its node table that is needed here. */
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { join, sep } from 'node:path'
+import { join, posix, sep } from 'node:path'
 
 const table = (name) => JSON.parse(readFileSync(new URL(name, import.meta.url), 'utf8'))
 export const classes = { ...table('nodes.json'), ...table('ownNodes.json') }
@@ -16,11 +16,9 @@ export function filesOf(kind, folders) {
     existsSync(place)
       ? readdirSync(place, { recursive: kind !== 'input', withFileTypes: true })
           .filter((entry) => entry.isFile() && (isMedia || weights.test(entry.name)))
-          .map((entry) =>
-            (sub ? [sub] : [])
-              .concat(join(entry.parentPath ?? entry.path, entry.name).slice(place.length + 1))
-              .join(sep),
-          )
+          .map((entry) => join(entry.parentPath ?? entry.path, entry.name).slice(place.length + 1))
+          // Models are named with the separators of the system, media with "/" on Windows, too.
+          .map((path) => (isMedia ? posix.join(sub, path.replaceAll(sep, '/')) : path))
       : [],
   )
 }

@@ -100,6 +100,13 @@ async function waitForFile(file, response) {
   const { existsSync } = await import('node:fs')
   while (!existsSync(file) && !response.destroyed) await wait(10)
 }
+/** No answer runs far ahead of its reader. Wine would refuse to send more than a thousand pieces at once. */
+function catchUp(response) {
+  return new Promise((resolve) => {
+    const goOn = () => resolve(response.off('drain', goOn).off('close', goOn))
+    response.on('drain', goOn).on('close', goOn)
+  })
+}
 /** Each digit is one, and each letter of a script without spaces. */
 const countTokens = (text) => text.match(/\d|[\u3040-\u9fff]|[^\s\d\u3040-\u9fff]+/g)?.length ?? 0
 const received = []
@@ -376,6 +383,7 @@ async function complete(body, response, server) {
     if (delta.reasoning_content) message.reasoning_content = (message.reasoning_content ?? '') + delta.reasoning_content
     send(body.timings_per_token ? { ...choice(delta), timings: predicted === 1 ? atStart : timings() } : choice(delta))
     if (behaviour.pieceMs) await wait(behaviour.pieceMs)
+    if (response.writableNeedDrain) await catchUp(response)
   }
 
   if (body.stream) response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' })
