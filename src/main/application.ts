@@ -25,7 +25,7 @@ import { followLanguage } from './kernel/userTexts.ts'
 import { beginInTheme } from './kernel/window/documentTheme.ts'
 import { createMainWindow, fitToScreen } from './kernel/window/mainWindow.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
-import { removeLeftovers, removeSmallPicturesWithoutOriginal } from './persist/leftovers.ts'
+import { removeLeftovers, removeSmallPicturesWithoutOriginal, removeUnfinishedWork } from './persist/leftovers.ts'
 import { buildSubsystems, registerRows } from './subsystems.ts'
 
 /** What the window takes to open once its document has loaded, with room to spare. */
@@ -98,6 +98,8 @@ export async function startApplication(
   const backendsStarted = backends.start()
   backendsStarted.catch(() => {})
   await userData.open()
+  // Before any agent can begin something new.
+  void removeUnfinishedWork()
   registerRows(shell, subsystems, { requestClose, relaunchApp: quit.relaunchApp })
 
   // Nothing runs yet that could be traced.

@@ -11,6 +11,7 @@ import { isPackaged } from '../kernel/build/buildInfo.ts'
 import { builtFiles } from '../kernel/build/builtFiles.ts'
 import * as eventBus from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
+import { unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import type { Questions } from '../kernel/window/questions.ts'
@@ -92,6 +93,7 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
     ...windowTools,
     dataFolder: () => (deps.isVisitor() ? visitor.folder() : appDataFolder()),
     workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
+    unfinishedNotes: unfinishedNotesFolder(),
     isPackaged: isPackaged(),
     forgetDeletedSessions,
     isDeveloperMode: deps.isDeveloperMode,

@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { readdir } from 'node:fs/promises'
+import { expect, test, vi } from 'vitest'
+import { noteUnfinished, unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import { useTestUserData } from './kit/testUserData.ts'
-import { removeLeftovers, removeSmallPicturesWithoutOriginal } from './leftovers.ts'
+import { removeLeftovers, removeSmallPicturesWithoutOriginal, removeUnfinishedWork } from './leftovers.ts'
 
 const data = useTestUserData()
 
@@ -24,4 +26,17 @@ test('a small picture goes when its original has gone', async () => {
     'media/small/a.png.webp',
     'media/small/input',
   ])
+})
+
+test('what a killed agent has left goes with the next start, and nothing that an agent would call otherwise', async () => {
+  for (const name of ['XDG_CONFIG_HOME', 'APPDATA']) vi.stubEnv(name, data.path('../settings'))
+  const output = 'zembrix-output-00000000-0000-0000-0000-000000000000'
+  const noted = ['work/a.txt.7.1800000000000.tmp', output, 'work', 'work/a.txt']
+  for (const name of ['work/a.txt', noted[0], 'work/b.txt.7.1800000000000.tmp', `${output}/output-1.txt`]) {
+    await data.put(name, 'x')
+  }
+  for (const name of noted) noteUnfinished(unfinishedNotesFolder(), data.path(name))
+  await removeUnfinishedWork()
+  expect(await data.names()).toEqual(['work', 'work/a.txt', 'work/b.txt.7.1800000000000.tmp'])
+  expect(await readdir(unfinishedNotesFolder())).toEqual([])
 })

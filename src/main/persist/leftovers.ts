@@ -6,6 +6,8 @@
 import { access, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { originalOf, SMALL_FOLDER } from '../../common/lib/media/smallPictures.ts'
+import { clearAfterKill } from '../kernel/files/replaceContent.ts'
+import { clearUnfinished, unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import {
   getAgentSessionsDir,
   getAudioDir,
@@ -20,6 +22,9 @@ const DAY_MS = 86_400_000
 
 /** As jsonFiles.ts names them: process, then time. */
 const TEMPORARY = /\.\d+\.(\d+)\.tmp$/
+
+/** As hostShell.ts names it. */
+const COMMAND_OUTPUT = /[\\/]zembrix-output-[\da-f-]{36}$/
 
 /** Never fails. */
 export async function removeLeftovers(now = Date.now()): Promise<void> {
@@ -37,6 +42,13 @@ export async function removeLeftovers(now = Date.now()): Promise<void> {
     const old = names.filter((name) => Number(TEMPORARY.exec(name)?.[1] ?? now) < now - DAY_MS)
     await Promise.allSettled(old.map((name) => rm(join(folder, name))))
   }
+}
+
+/** What a killed agent has left beside the user's files and in the system's temporary folder. Never fails. */
+export function removeUnfinishedWork(): Promise<void> {
+  return clearUnfinished(unfinishedNotesFolder(), (path) =>
+    COMMAND_OUTPUT.test(path) ? rm(path, { recursive: true, force: true }) : clearAfterKill(path),
+  )
 }
 
 /** Never fails. */

@@ -41,6 +41,8 @@ export interface SessionsDeps {
   /** For everything that agent mode keeps. A visitor of a Shared Use station has one of their own. */
   dataFolder(): string
   workerEntry: string
+  /** See unfinished.ts. */
+  unfinishedNotes: string
   readDocumentText: ReadDocumentText
   /** For commands on the real computer. */
   findShell: FindShell

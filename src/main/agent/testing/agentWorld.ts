@@ -45,6 +45,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
   const agentMode = createAgentMode({
     dataFolder: () => appData,
     workerEntry: join(import.meta.dirname, '..', 'toolbox', 'worker.ts'),
+    unfinishedNotes: join(appData, 'unfinished'),
     isPackaged: true,
     readDocumentText: async () => '',
     findShell: async () => undefined,

@@ -2,13 +2,15 @@
  * The workspace of an agent that works on the real computer, for developers who trust it with one folder. What its file
  * tools write stays in that folder, and its commands begin there; what a command does is up to the user's own rights.
  */
-import { constants, mkdtempSync, rmSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { constants, mkdirSync, rmSync } from 'node:fs'
 import { access, lstat, mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
+import { noteUnfinished } from '../../kernel/files/unfinished.ts'
 import { assertNameFitsSystem } from '../../kernel/files/windowsNames.ts'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { createCommandOutput } from './commandOutput.ts'
@@ -21,6 +23,8 @@ interface HostShellOptions {
   /** Its links are resolved. */
   workspaceDir: string
   writableFiles?: string[]
+  /** See unfinished.ts. */
+  unfinishedNotes: string
 }
 
 /** Brings the shell for commands where the system has none; nothing where it has. */
@@ -28,16 +32,16 @@ export type FindShell = () => Promise<string | undefined>
 
 export function createHostWorkspace(
   { getShellConfig }: AgentRuntime,
-  { workspaceDir, writableFiles }: HostShellOptions,
+  { workspaceDir, writableFiles, unfinishedNotes }: HostShellOptions,
   heavy: HeavyWork,
   findShell: FindShell,
 ): Workspace {
-  let outputFolder: string | undefined
+  let outputFolder: { path: string; forget(): void } | undefined
   let outputs = 0
 
   function nextOutputFile(): string {
-    outputFolder ??= mkdtempSync(join(tmpdir(), 'zembrix-output-'))
-    return join(outputFolder, `output-${(outputs += 1)}.txt`)
+    outputFolder ??= makeOutputFolder(unfinishedNotes)
+    return join(outputFolder.path, `output-${(outputs += 1)}.txt`)
   }
 
   function assertInside(path: string, action: string): string {
@@ -93,7 +97,7 @@ export function createHostWorkspace(
       await guarded(action, path, async () => {
         if (action === 'write') await mkdir(dirname(path), { recursive: true })
         await assertRegular(path)
-        await replaceContent(path, Buffer.from(bytes), { keepShared: true })
+        await replaceContent(path, Buffer.from(bytes), { keepShared: true, unfinishedNotes })
       })
     },
     async makeFolder(path) {
@@ -126,9 +130,18 @@ export function createHostWorkspace(
       return isInside ? { root: workspaceDir, path: below.replaceAll(sep, '/') } : { root: place, path: '' }
     },
     dispose() {
-      if (outputFolder) rmSync(outputFolder, { recursive: true, force: true })
+      if (!outputFolder) return
+      rmSync(outputFolder.path, { recursive: true, force: true })
+      outputFolder.forget()
     },
   }
+}
+
+function makeOutputFolder(unfinishedNotes: string) {
+  const path = join(tmpdir(), `zembrix-output-${randomUUID()}`)
+  const forget = noteUnfinished(unfinishedNotes, path)
+  mkdirSync(path, { mode: 0o700 })
+  return { path, forget }
 }
 
 function outside(path: string, action: string): Error {

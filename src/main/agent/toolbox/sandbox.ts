@@ -27,6 +27,8 @@ export interface SandboxOptions {
   workspaceDir: string
   skills: AgentSkill[]
   writableFiles?: string[]
+  /** See unfinished.ts. */
+  unfinishedNotes: string
 }
 
 /** What the thread is asked for. Every path is one of the sandbox. */
@@ -119,7 +121,7 @@ function toSandboxPath(path: string): string {
 /** The thread's side: the file system and the shell. */
 export function createSandboxFiles(
   { MountableFs, ReadWriteFs, InMemoryFs, Bash }: ShellEmulator,
-  { workspaceDir, skills }: SandboxOptions,
+  { workspaceDir, skills, unfinishedNotes }: SandboxOptions,
 ) {
   /** The folder on the disk. What waits for a pipe that nobody writes to holds one of the few threads for files, for good. */
   class WorkspaceFs extends ReadWriteFs {
@@ -160,7 +162,7 @@ export function createSandboxFiles(
       }
       const encoding = typeof options === 'string' ? options : options?.encoding
       const bytes = typeof content === 'string' ? Buffer.from(content, encoding ?? 'utf8') : content
-      await replaceContent(file, bytes, { keepShared: false }).catch((error) => {
+      await replaceContent(file, bytes, { keepShared: false, unfinishedNotes }).catch((error) => {
         throw new Error(extractMessage(error).replaceAll(workspaceDir, SANDBOX_WORKDIR), { cause: error })
       })
     }

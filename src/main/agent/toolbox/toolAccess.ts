@@ -34,6 +34,8 @@ interface ToolAccessDeps {
   runtime: AgentRuntime
   /** The program of the thread for heavy work. */
   workerEntry: string
+  /** See unfinished.ts. */
+  unfinishedNotes: string
   readDocumentText: ReadDocumentText
   findShell: FindShell
   log: Log
@@ -41,14 +43,13 @@ interface ToolAccessDeps {
 
 export function createAgentToolAccess(
   options: AgentToolAccessOptions,
-  { runtime, workerEntry, readDocumentText, findShell, log }: ToolAccessDeps,
+  { runtime, workerEntry, unfinishedNotes, readDocumentText, findShell, log }: ToolAccessDeps,
 ): AgentToolAccess {
   const { workspaceDir, unsandboxed, baseTools } = options
   const { skills, writableFiles } = options
-  const heavy = createHeavyWork(workerEntry, unsandboxed ? undefined : { workspaceDir, skills, writableFiles })
-  const workspace = unsandboxed
-    ? createHostWorkspace(runtime, options, heavy, findShell)
-    : createSandbox(options, heavy)
+  const place = { workspaceDir, skills, writableFiles, unfinishedNotes }
+  const heavy = createHeavyWork(workerEntry, unsandboxed ? undefined : place)
+  const workspace = unsandboxed ? createHostWorkspace(runtime, place, heavy, findShell) : createSandbox(place, heavy)
   const tools = createFileTools(runtime, workspace, heavy, readDocumentText)
   const definitions = tools.filter(({ name }) => baseTools?.includes(name) ?? true)
   const names = definitions.map(({ name }) => name).join(', ')

@@ -53,7 +53,14 @@ const readDocumentText = async (bytes: Buffer, name: string, type: string) => {
 async function tools(options: Partial<AgentToolAccessOptions> = {}) {
   const access = await createAgentToolAccess(
     { workspaceDir: workspace, unsandboxed: false, skills: [], ...options },
-    { runtime, workerEntry: join(import.meta.dirname, 'worker.ts'), readDocumentText, findShell, log },
+    {
+      runtime,
+      workerEntry: join(import.meta.dirname, 'worker.ts'),
+      unfinishedNotes: join(outside, 'unfinished'),
+      readDocumentText,
+      findShell,
+      log,
+    },
   )
   open.push(access)
   const names = access.definitions.map(({ name }) => name)
@@ -271,7 +278,7 @@ test.runIf(process.platform === 'win32')(
 
 test('a command that names no limit of its own has one', async () => {
   const heavy = {} as HeavyWork
-  const workspace = createHostWorkspace(runtime, { workspaceDir: outside }, heavy, findShell)
+  const workspace = createHostWorkspace(runtime, { workspaceDir: outside, unfinishedNotes: outside }, heavy, findShell)
   const definitions = createFileTools(runtime, { ...workspace, commandLimit: 0.3 }, heavy, readDocumentText)
   const bash = definitions.find(({ name }) => name === 'bash')!
   const running = bash.execute('call', { command: 'echo begun; sleep 100' } as never, undefined, undefined, {} as never)

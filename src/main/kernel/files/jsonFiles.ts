@@ -59,13 +59,18 @@ function* jsonParts(document: object): Generator<string> {
   yield '}\n'
 }
 
-/** `former`: the file whose rights and owner the new one takes over. */
+interface AtomicWriteOptions {
+  /** The file whose rights and owner the new one takes over. */
+  former?: Stats
+  /** Where the content lies until it is whole. */
+  temporary?: string
+}
+
 export async function atomicWrite(
   file: string,
   content: string | Uint8Array | Iterable<string>,
-  former?: Stats,
+  { former, temporary = temporaryName(file) }: AtomicWriteOptions = {},
 ): Promise<void> {
-  const temporary = `${file}.${process.pid}.${Date.now()}.tmp`
   await makeFolder(dirname(file))
   try {
     await writeAndFlush(temporary, content, former)
@@ -75,6 +80,11 @@ export async function atomicWrite(
     throw error
   }
   await flushFolder(dirname(file))
+}
+
+/** Process, then time: whoever finds it later can tell how old it is. */
+export function temporaryName(file: string): string {
+  return `${file}.${process.pid}.${Date.now()}.tmp`
 }
 
 /**

@@ -1,35 +1,54 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { linkSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { linkSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
+import { clearAfterKill } from './replaceContent.ts'
+import { clearUnfinished } from './unfinished.ts'
 
 const SIZE = 5_000_000
 
 /** A program of its own, which can be killed: it fills the file with one letter after another. */
-function program(file: string, rounds: number): string {
+function program(file: string, rounds: number, unfinishedNotes = temporaryFolder()): string {
   const module = pathToFileURL(join(import.meta.dirname, 'replaceContent.ts')).href
   return `
     const { replaceContent } = await import(${JSON.stringify(module)})
     for (let round = 0; round < ${rounds}; round += 1) {
       console.log('next')
-      await replaceContent(${JSON.stringify(file)}, Buffer.alloc(${SIZE}, 'bc'[round % 2]), { keepShared: true })
+      await replaceContent(${JSON.stringify(file)}, Buffer.alloc(${SIZE}, 'bc'[round % 2]), ${JSON.stringify({ keepShared: true, unfinishedNotes })})
     }`
 }
 
-test('whoever is killed while he changes a file leaves it whole', async () => {
-  const file = join(temporaryFolder(), 'large.txt')
+test.each([
+  ['a file', ['large.txt']],
+  ['a file that has two names', ['large.txt', 'same.txt']],
+])('%s is whole and alone after whoever changed it was killed', async (_, names) => {
+  const folder = temporaryFolder()
+  const notes = temporaryFolder()
+  const [file, ...others] = names.map((name) => join(folder, name))
   writeFileSync(file, Buffer.alloc(SIZE, 'a'))
+  for (const other of others) linkSync(file, other)
   for (let kill = 0; kill < 10; kill += 1) {
-    const writer = spawn(process.execPath, ['--input-type=module', '-e', program(file, 1000)])
+    const writer = spawn(process.execPath, ['--input-type=module', '-e', program(file, 1000, notes)])
     for (let round = 0; round < 2 + kill; round += 1) await once(writer.stdout, 'data')
     writer.kill('SIGKILL')
     await once(writer, 'exit')
+    await clearUnfinished(notes, clearAfterKill)
     const content = readFileSync(file)
     expect(content.equals(Buffer.alloc(SIZE, content[0]))).toBe(true)
+    expect([readdirSync(folder), readdirSync(notes)]).toEqual([names, []])
   }
+})
+
+test('a file that somebody has changed since the kill stays so, and the copy of the old one with it', async () => {
+  const folder = temporaryFolder()
+  const copy = 'a.txt.before-00000000-0000-0000-0000-000000000000'
+  writeTree(folder, { 'a.txt': 'mended', [copy]: 'old' })
+  utimesSync(join(folder, copy), 0, 0)
+  await clearAfterKill(join(folder, copy))
+  expect(readTree(folder)).toEqual({ 'a.txt': 'mended', [copy]: 'old' })
 })
 
 test.runIf(process.platform === 'linux').each([
