@@ -11,6 +11,7 @@ import {
 import { startReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
+import { findFreePort } from '../../install/freePort.ts'
 import { createTestHost, type TestHost } from '../testHost.ts'
 import { canRunKarvex, KarvexBackendService } from './karvexBackendService.ts'
 
@@ -30,8 +31,11 @@ beforeEach(async () => {
   onTestFinished(() => void vi.unstubAllEnvs())
 })
 
+/** Claimed, as the application does it: another run of these tests may be under way. */
+const port = await findFreePort(29000, 29099)
+
 function createService() {
-  const service = new KarvexBackendService(29001, host, { graphMs: 500 })
+  const service = new KarvexBackendService(port, host, { graphMs: 500 })
   onTestFinished(async () => void (await service.stop()))
   return service
 }

@@ -7,6 +7,7 @@ import { startReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
 import { writeTree } from '../../../../../tests/fakes/tree.ts'
 import type { RequiredModel } from '../../../../common/types/preset.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
+import { findFreePort } from '../../install/freePort.ts'
 import type { runCommand } from '../../install/processes/osProcessHelper.ts'
 import { createTestHost, type TestHost } from '../testHost.ts'
 import { sdcppPackageFiles } from './packages.ts'
@@ -125,6 +126,9 @@ beforeEach(async () => {
   })
 })
 
+/** Claimed, as the application does it: another run of these tests may be under way. */
+const port = await findFreePort(46000, 46999)
+
 function createService(baseUrl = 'https://store', sha256: Record<string, string> = {}) {
   const packages = { baseUrl, sha256, part: 'P1', createScript: 'create.cmd', deleteScript: 'delete.cmd' }
   const unpack: SdCppEffects['unpack'] = async (archive, folder) => {
@@ -137,7 +141,7 @@ function createService(baseUrl = 'https://store', sha256: Record<string, string>
     })
     await chmod(join(folder, 'sd-server.exe'), 0o755)
   }
-  const service = new SdCppBackendService(46001, host, { platform: 'win32', run, unpack, packages, pollMs: 10 })
+  const service = new SdCppBackendService(port, host, { platform: 'win32', run, unpack, packages, pollMs: 10 })
   onTestFinished(async () => void (await service.stop()))
   return service
 }
