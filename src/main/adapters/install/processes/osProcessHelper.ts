@@ -126,10 +126,10 @@ export function runCommand(command: string, args: string[], options: SpawnProces
       settle()
       failWith(-1, `\nProcess error: ${error.message}`, error)
     })
-    child.once('close', (exitCode) => {
+    child.once('close', (exitCode, ending) => {
       settle()
       if (exitCode === 0) succeed(result(0))
-      else failWith(exitCode ?? -1)
+      else failWith(exitCode ?? -1, ending ? `\nerror: ended by ${ending}` : '')
     })
   })
 }

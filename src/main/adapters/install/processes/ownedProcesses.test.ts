@@ -31,10 +31,13 @@ async function startTree(ending = 'wait') {
   return { child, grandchild: Number(text) }
 }
 
-test.runIf(process.platform === 'linux')('a server ends with an application that is killed', async () => {
+test.runIf(process.platform === 'linux').each([
+  ['server', 'spawnBackend'],
+  ['command, such as an installation,', 'spawnOwned'],
+])('a %s ends with an application that is killed', async (_, spawner) => {
   const module = join(import.meta.dirname, 'ownedProcesses.ts')
-  const start = `const { spawnBackend } = await import(${JSON.stringify(module)})
-    console.log(spawnBackend('/bin/sleep', ['600'], { owner: 'server' }).pid)
+  const start = `const { ${spawner} } = await import(${JSON.stringify(module)})
+    console.log(${spawner}('/bin/sleep', ['600'], { owner: 'any' }).pid)
     setInterval(() => {}, 1000)`
   const application = spawn(process.execPath, ['--input-type=module', '-e', start], {
     stdio: ['ignore', 'pipe', 'inherit'],

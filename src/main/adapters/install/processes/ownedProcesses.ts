@@ -28,12 +28,13 @@ interface OwnedSpawnOptions extends Omit<SpawnOptions, 'detached' | 'shell'> {
  */
 export function spawnBackend(command: string, args: string[], options: OwnedSpawnOptions): ChildProcess {
   if (closing) throw new Error(`${options.owner} can't start a process: the application is closing`)
-  return endsWithParent(command)
-    ? spawnOwned(SETPRIV, [...DIE_WITH_PARENT, command, ...args], options)
-    : spawnOwned(command, args, options)
+  return spawnOwned(command, args, options)
 }
 
-/** A killed application would else leave its server behind, and with it a model that fills the graphics card. */
+/**
+ * A killed application would else leave its server behind, and with it a model that fills the graphics card; or an
+ * installation, which would go on writing into what the next start puts back.
+ */
 function endsWithParent(command: string): boolean {
   // A missing program has to fail as such.
   if (process.platform !== 'linux' || !isAbsolute(command) || !existsSync(command)) return false
@@ -43,7 +44,8 @@ function endsWithParent(command: string): boolean {
 
 /** For short commands too, which the shutdown itself may still need. */
 export function spawnOwned(command: string, args: string[], { owner, ...options }: OwnedSpawnOptions): ChildProcess {
-  const child = spawn(command, args, { windowsHide: true, ...options, detached: process.platform !== 'win32' })
+  const [program, own] = endsWithParent(command) ? [SETPRIV, [...DIE_WITH_PARENT, command, ...args]] : [command, args]
+  const child = spawn(program, own, { windowsHide: true, ...options, detached: process.platform !== 'win32' })
   // Without any listener a failed start would end the application; who wants to know the reason listens as well.
   child.on('error', () => {})
   if (child.pid === undefined) return child

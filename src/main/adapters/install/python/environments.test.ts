@@ -116,7 +116,7 @@ test('a repair fetches the packages anew whose files are damaged', async () => {
 
 test('a uv that is missing or can not be started fails instead of waiting', async () => {
   await writeFile(join(uv.tools, 'uv.exe'), '#!/no/such/interpreter')
-  await expect(installBackend(uv, 'service')).rejects.toMatchObject({ code: 'ENOENT' })
+  await expect(installBackend(uv, 'service')).rejects.toThrow(/ENOENT|No such file/)
   await rm(join(uv.tools, 'uv.exe'))
   await expect(isPackageInstalled(uv, 'service', 'torch')).rejects.toThrow('UV executable not found')
 })
