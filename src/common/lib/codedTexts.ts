@@ -72,6 +72,23 @@ export const ENGLISH = {
   'install/no-connection':
     'Something that this component needs could not be downloaded. Check your internet connection, then try again.',
   'install/disk-full': 'The disk is full. Free some space, then try again.',
+  'install/no-memory': 'This computer ran out of memory. Close other programs, then try again.',
+  'install/no-right':
+    "Zembrix can't write to a folder that this component needs. Close programs that use the folder, or give your account the right to change it, then try again.",
+  'install/damaged':
+    "A download arrived damaged, or isn't the file that was asked for. Try again. If that doesn't help, try another network.",
+  'install/gone':
+    "The server doesn't have a file that this component needs. Install the newest version of Zembrix, then try again.",
+  'install/refused':
+    'The server refuses a download that this component needs. Your network may be the reason: try another one, or ask whoever runs it.',
+  'install/overloaded': "The server can't answer at the moment. Try again in a few minutes.",
+  'install/proxy':
+    "Your network's proxy doesn't let Zembrix through. Check its address, name and password in your system's settings, then try again.",
+  'install/certificate':
+    "This computer doesn't trust the certificate that it gets from the network. Check the date and the time, sign in to the network if it asks for that, or have its certificate installed. Then try again.",
+  'install/no-build':
+    "A package that this component needs doesn't exist for this computer. A newer version of Zembrix may bring one.",
+  'install/no-program': '{program} was not found on this computer. Install it, then try again.',
 
   /* pictures, videos and 3D models */
   'media/wrong-model':

@@ -1,8 +1,9 @@
 /** Turns any failure of an install step into the details that the window shows. */
-import { inEnglish, type TextCode } from '../../../common/lib/codedTexts.ts'
+import { codedTextOf, inEnglish } from '../../../common/lib/codedTexts.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { ProcessError } from '../install/processes/osProcessHelper.ts'
 import { adviceFromError, applicationControlAdvice, type Advice } from './applicationControl.ts'
+import { obstacleIn } from './obstacles.ts'
 
 const LIBRARY_MISSING = { code: 'program/no-library' } as const
 /** Windows says this of a library whose own libraries are missing, in the user's language but with its number. */
@@ -38,7 +39,12 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
     }
   }
   const timestamp = new Date().toISOString()
-  const advice = { ...libraryAdvice(String(error)), ...adviceFromError(error) }
+  const coded = codedTextOf(error)
+  const advice = {
+    ...(coded && { hint: inEnglish(coded), codedHint: coded }),
+    ...libraryAdvice(String(error)),
+    ...adviceFromError(error),
+  }
   if (!(error instanceof Error)) {
     return { command: context ?? 'Unknown operation', stderr: String(error), timestamp, ...advice }
   }
@@ -52,18 +58,9 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
   }
 }
 
-/** What keeps an installation from its end though nothing is wrong with it: in Node's words, those of uv, pip and git. */
-const OBSTACLES: [TextCode, RegExp][] = [
-  ['install/disk-full', /ENOSPC|no space left on device|os error (?:28|112)\b|not enough space on the disk/i],
-  [
-    'install/no-connection',
-    /fetch failed|\bENOTFOUND|EAI_AGAIN|ECONN(?:REFUSED|RESET)|ETIMEDOUT|ENETUNREACH|other side closed|socket hang up|error sending request|dns error|could not resolve host|name resolution|download truncated/i,
-  ],
-]
-
 /** Details of a failed installation, with advice where the user can do something about it. */
 export function withNextStep(details: ErrorDetails): ErrorDetails {
-  const code = OBSTACLES.find(([, words]) => words.test(details.stderr ?? ''))?.[0]
+  const code = obstacleIn(details.stderr ?? '')
   return details.hint || !code ? details : { ...details, hint: inEnglish({ code }), codedHint: { code } }
 }
 

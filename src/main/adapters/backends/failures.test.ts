@@ -4,6 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
@@ -84,15 +85,61 @@ test.each([
   expect(lastWords(output.failureDetails('It was refused.'))).toBe(reason)
 })
 
+/** In the words of uv, git, Node.js and Python. */
 test.each([
-  ['Failed to download uv.tar.gz from http://host: fetch failed', 'install/no-connection'],
-  ['error: Failed to fetch: `https://host/simple/`\n  Caused by: dns error', 'install/no-connection'],
-  ["ENOSPC: no space left on device, write '/a'", 'install/disk-full'],
-  ['failed to copy file: No space left on device (os error 28)', 'install/disk-full'],
-  ['Failed to download uv.tar.gz from http://host: Not Found', undefined],
-  ["ModuleNotFoundError: No module named 'torch'", undefined],
-])('a failed installation says what the user can do: %s', (stderr, code) => {
+  ['install/no-connection', 'Failed to download uv.tar.gz from http://host: connect ECONNREFUSED 10.0.0.1:443'],
+  ['install/no-connection', 'error: Failed to fetch: `https://host/simple/`\n  Caused by: dns error'],
+  ['install/no-connection', "fatal: unable to access 'https://host/x/': Could not resolve host: host"],
+  ['install/disk-full', "ENOSPC: no space left on device, write '/a'"],
+  [
+    'install/disk-full',
+    '  × Failed to download `a==1.0`\n  ├─▶ Failed to extract archive: a.whl\n  ╰─▶ No space left on device (os error 28)',
+  ],
+  ['install/no-memory', 'Resolved 3 packages in 313ms\nDownloading a (57.2MiB)\nerror: uv was ended by SIGKILL'],
+  ['install/no-memory', "RuntimeError: DefaultCPUAllocator: can't allocate memory: you tried to allocate 8 bytes."],
+  [
+    'install/no-right',
+    'error: Failed to create virtual environment\n  Caused by: failed to create directory `/a/.venv`: Permission denied (os error 13)',
+  ],
+  ['install/no-right', "EBUSY: resource busy or locked, rename 'C:\\a' -> 'C:\\b'"],
+  [
+    'install/proxy',
+    'error: Request failed after 6 retries\n  Caused by: error sending request for url (https://host/)\n  Caused by: tunnel error: proxy authorization required',
+  ],
+  ['install/proxy', "fatal: unable to access 'https://host/x/': CONNECT tunnel failed, response 407"],
+  [
+    'install/certificate',
+    'error: Failed to fetch: `https://host/`\n  Caused by: error sending request for url (https://host/)\n  Caused by: invalid peer certificate: UnknownIssuer',
+  ],
+  ['install/certificate', 'Failed to download Llamacpp: self-signed certificate in certificate chain'],
+  [
+    'install/refused',
+    "  ╰─▶ Because a was not found in the package registry and your project depends on a, we can conclude that your project's requirements are unsatisfiable.\n\nhint: An index (https://host/) returned a 403 Forbidden error.",
+  ],
+  ['install/refused', "fatal: unable to access 'https://host/x/': The requested URL returned error: 403"],
+  [
+    'install/overloaded',
+    'error: Request failed after 6 retries\n  Caused by: HTTP status server error (503 Service Unavailable) for url (https://host/)',
+  ],
+  ['install/gone', 'Failed to download uv.tar.gz from http://host: Not Found'],
+  ['install/gone', "fatal: repository 'https://host/x/' not found"],
+  [
+    'install/no-build',
+    "error: Distribution `a==1.0 @ registry+https://host/` can't be installed because it doesn't have a source distribution or wheel for the current platform",
+  ],
+  [
+    'install/damaged',
+    '  × Failed to download `a==1.0`\n  ├─▶ Failed to extract archive: a.whl\n  ╰─▶ Bad CRC (got 7476fac0, expected ee9c19df) for file: a.bin',
+  ],
+  ['install/damaged', 'Checksum mismatch: /x/portable-git.7z.exe'],
+  [undefined, "Downloading certifi\nModuleNotFoundError: No module named 'torch'"],
+])('a failed installation says what the user can do: %s', (code, stderr) => {
   expect(withNextStep({ stderr }).codedHint?.code).toBe(code)
+})
+
+test('what is missing on the computer is named', () => {
+  const details = withNextStep(createEnhancedErrorDetails(failure('install/no-program', { program: 'Python' })))
+  expect(details.codedHint).toEqual({ code: 'install/no-program', values: { program: 'Python' } })
 })
 
 test('a hint is given once and kept', () => {

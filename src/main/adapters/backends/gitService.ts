@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
 import { delimiter, dirname, join } from 'node:path'
+import { told } from '../../../common/lib/codedTexts.ts'
 import { JUST_UNPACKED, withPatience } from '../../../common/lib/patience.ts'
 import type { Log } from '../../observability/log.ts'
 import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
@@ -102,9 +103,9 @@ export class GitService {
 
   async install(): Promise<void> {
     if (!this.#isWindows) {
-      throw new Error(
-        'git not found. Install it with your package manager (Ubuntu: sudo apt-get install git) and retry setup.',
-      )
+      const words =
+        'git not found. Install it with your package manager (Ubuntu: sudo apt-get install git) and retry setup.'
+      throw Object.assign(new Error(words), told('install/no-program', { program: 'git' }))
     }
     const { log } = this.#options
     log.info('start installing', this.name)

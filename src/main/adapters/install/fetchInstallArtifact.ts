@@ -7,6 +7,7 @@ import { open, rm, stat } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 
 interface SkippedArtifact {
   url: string
@@ -50,10 +51,11 @@ export async function fetchFirstInstallArtifact(
   }
 }
 
-/** For a request that failed: why, it says only in its cause. */
+/** For a request that failed: why, it says only in its cause, and of a host with several addresses only by a code. */
 export function downloadFailure(what: string, error: unknown): Error {
   const reason = error instanceof Error ? (error.cause ?? error) : error
-  return new Error(`Failed to download ${what}: ${extractMessage(reason)}`, { cause: error })
+  const code = isRecord(reason) && reason.code
+  return new Error(`Failed to download ${what}: ${extractMessage(reason) || code || 'no connection'}`, { cause: error })
 }
 
 const formats = {

@@ -2,6 +2,7 @@
  * An environment without uv, for a service that needs no packages. A run from source has no uv beside it, and the
  * required service must start there too: without it the window never gets past its set-up.
  */
+import { failure } from '../../../../common/lib/codedTexts.ts'
 import { ProcessError, spawnProcessAsync } from '../processes/osProcessHelper.ts'
 import { pythonCommands } from './pythonCommands.ts'
 import { removeVenvTree, venvIsUsable, venvSetting } from './venv.ts'
@@ -30,7 +31,7 @@ export function plainVenvIsUsable(venv: string): boolean {
 
 async function findPython(): Promise<string[]> {
   for (const command of pythonCommands()) if (isRecentEnough(await readVersion(command))) return command
-  throw new Error(`Python 3.${oldestMinor} or later was not found. Install it and try again.`)
+  throw failure('install/no-program', { program: `Python 3.${oldestMinor}+` })
 }
 
 /** Empty when there is no such Python, or one that can't make environments. */

@@ -90,9 +90,11 @@ export function runUv(
     const kill = () => killTree(child)
     if (uv.signal?.aborted) kill()
     else uv.signal?.addEventListener('abort', kill, { once: true })
-    child.once('close', (exitCode) => {
+    child.once('close', (exitCode, signal) => {
       over.abort()
       uv.signal?.removeEventListener('abort', kill)
+      // As a system does that runs out of memory. What it has written until then gives no reason.
+      if (signal) output.stderr += `\nerror: uv was ended by ${signal}`
       resolve({ exitCode, ...output })
     })
   })

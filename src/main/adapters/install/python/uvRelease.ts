@@ -5,7 +5,7 @@
 import { chmod, copyFile, mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { downloadArchive, type DownloadOptions } from '../fetchInstallArtifact.ts'
+import { downloadArchive, downloadFailure, type DownloadOptions } from '../fetchInstallArtifact.ts'
 import { codeHost, uvRelease } from '../outsideAddresses.ts'
 import { binary, extract, findFile, sha256 } from '../tools.ts'
 import { hasUv, uvPath, type UvTools } from './uv.ts'
@@ -44,8 +44,8 @@ export async function placeUv(
     const file = join(folder, archive.file)
     if (/^https?:/.test(source)) {
       const format = archive.file.endsWith('.zip') ? 'zip' : 'tar.gz'
-      await downloadArchive(`${source}/${archive.file}`, file, { ...options, format }).catch((error: Error) => {
-        throw new Error(`Failed to download ${archive.file} from ${source}: ${error.message}`, { cause: error })
+      await downloadArchive(`${source}/${archive.file}`, file, { ...options, format }).catch((error: unknown) => {
+        throw downloadFailure(`${archive.file} from ${source}`, error)
       })
     } else await copyFile(join(source, archive.file), file)
     if ((await sha256(file)) !== archive.sha256)
