@@ -42,7 +42,13 @@ const windowMayNotImport: Record<string, string[]> = {
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
 const fix = process.argv.includes('--fix')
-const problems = [...importProblems(), ...exportProblems(), ...(await textProblems()), ...(await phonePageProblems())]
+const problems = [
+  ...importProblems(),
+  ...headingProblems(),
+  ...exportProblems(),
+  ...(await textProblems()),
+  ...(await phonePageProblems()),
+]
 for (const problem of problems) console.error(problem)
 
 const failedTools = [
@@ -85,6 +91,14 @@ function importProblems(): string[] {
       return fits ? [] : [`${relative(root, file)}: ${area}/${room} must not import ${path}`]
     })
   })
+}
+
+/** What a file is for stands on top. An editor that adds an import puts it above, and sorting then carries the words away. */
+function headingProblems(): string[] {
+  const between = /^(?:import|\} from) .*\n\/\*\*(?:[^*]|\*(?!\/))*\*\/\nimport /m
+  return sourceFiles(source)
+    .filter((file) => between.test(readFileSync(file, 'utf8')))
+    .map((file) => `${relative(root, file)}: its heading stands between imports`)
 }
 
 /** The kernel stands below the others. */

@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs'
 /**
  * Where the application starts. The browser takes longest, so this module loads only what it needs to get the browser
  * going; application.ts, with everything else, loads while the browser is on its way. Keep it that way: each import
  * here is time that the user waits.
  */
+import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { BrowserMissingError, dropHeadStart, startShell, WindowClosedError, type ShellOptions } from '../shell/index.ts'

@@ -62,9 +62,9 @@ export interface LaterStores {
     tasks: readonly { id: string; name: string }[]
     /** The Task whose run holds the session. */
     taskLockingSession(sessionId: string): { id: string; name: string } | undefined
-    /** `step` counts from 1. */
     /** How notifications name a session or the run of a saved agent. */
     sessionLabel(sessionId: string): string
+    /** `step` counts from 1. */
     promptRunOf(sessionId: string): { step: number; count: number } | undefined
     stopTask(taskId: string): unknown
     stopPromptRun(sessionId: string): unknown

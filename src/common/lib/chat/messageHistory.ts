@@ -1,5 +1,5 @@
-import type { ZmbxUiMessage } from '../../types/message.ts'
 /** What a conversation's message list tells by itself. */
+import type { ZmbxUiMessage } from '../../types/message.ts'
 import { isRecord } from '../isRecord.ts'
 import { textOf } from '../textOf.ts'
 

@@ -1,5 +1,5 @@
-import { failureTextOf } from '../../../common/lib/failureText.ts'
 /** For a client that knows one form of failure: what a server says, in that form and without the user's key. */
+import { failureTextOf } from '../../../common/lib/failureText.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
 import type { ChatModelOptions, ChatModels } from './chatModels.ts'
 

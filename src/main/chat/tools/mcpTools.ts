@@ -1,7 +1,7 @@
+/** The tools of the MCP servers that the user runs, and what these servers want a model to know. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { offeredMcpToolName, offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
-/** The tools of the MCP servers that the user runs, and what these servers want a model to know. */
 import { labelled } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Mcp } from '../../adapters/mcp/mcp.ts'

@@ -1,11 +1,11 @@
-import type { ModelMessage } from 'ai'
-import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { findSourceImage, type GeneratedImageReader } from '../../../common/lib/chat/generatedImages.ts'
-import { condenseMediaAgentRun } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
 /**
  * The tools that make pictures, videos and 3D models, and the specialist that uses them on its own: a conversation then
  * needs one small tool in place of the whole catalogue of workflows.
  */
+import type { ModelMessage } from 'ai'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { findSourceImage, type GeneratedImageReader } from '../../../common/lib/chat/generatedImages.ts'
+import { condenseMediaAgentRun } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
 import { labelled, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ChatTurnRequest, MediaAgentRunRequest, MediaAgentRunResult } from '../../../common/types/chat.ts'

@@ -1,6 +1,6 @@
+/** The tools that speak a text into a file and write down what is said in one. The engines are the window's. */
 import { z } from 'zod'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-/** The tools that speak a text into a file and write down what is said in one. The engines are the window's. */
 import { labelled } from '../../../common/lib/codedTexts.ts'
 import { describeClip } from '../../../common/lib/speech/describeClip.ts'
 import { buildTtsAudioFileName } from '../../../common/lib/speech/ttsFileNames.ts'

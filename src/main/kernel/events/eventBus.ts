@@ -1,9 +1,9 @@
-import { createAppError, serializeAppError } from '../../../common/lib/appErrors.ts'
 /**
  * The one place through which the main process tells the window anything. Every notification becomes an event of one
  * numbered stream; beside it the bus keeps what a window that connects or reloads halfway needs to catch up, and hands
  * it out with the number it stands at. Everything here finishes synchronously, so no event falls between the two.
  */
+import { createAppError, serializeAppError } from '../../../common/lib/appErrors.ts'
 import type { SaidLabel } from '../../../common/lib/codedTexts.ts'
 import type { CreateAppErrorInput, SerializedAppError } from '../../../common/types/errors.ts'
 import type {

@@ -1,3 +1,7 @@
+/**
+ * Saved agents: a folder, settings and steps under a name, to be run again by hand or on a schedule. The parts lie in tasks/; here
+ * they are put together, and told to agent mode, which doesn't know them.
+ */
 import { defineStore } from 'pinia'
 import { computed, watch } from 'vue'
 import { notificationSessionLabel } from '../../../common/lib/channels/sessionLabel.ts'
@@ -6,10 +10,6 @@ import type { InFlightWorkItem } from '../../../common/types/lifecycle.ts'
 import type { SessionSettingsProblem } from '../../lib/agents/settingsProblems.ts'
 import { t } from '../../lib/texts.ts'
 import { useAgentMode } from './agentMode.ts'
-/**
- * Saved agents: a folder, settings and steps under a name, to be run again by hand or on a schedule. The parts lie in tasks/; here
- * they are put together, and told to agent mode, which doesn't know them.
- */
 import type { SessionTaskLock } from './sessions/sending.ts'
 import { setUpPromptRuns } from './tasks/promptRuns.ts'
 import { setUpSavedAgents } from './tasks/savedAgents.ts'

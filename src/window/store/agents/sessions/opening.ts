@@ -1,3 +1,7 @@
+/**
+ * Which session is open, and what becomes of the one before. Opening only changes what is shown: turns go on out of sight,
+ * except under the game presets, which have one game at a time.
+ */
 import { ref, watch } from 'vue'
 import type { AgentSessionSettings, AgentTask, AgentTaskStep } from '../../../../common/types/agent.ts'
 import { AGENT_PRESET, mintSessionId } from '../../../lib/agents/sessionRecord.ts'
@@ -7,10 +11,6 @@ import { sessionListedUnderPreset } from '../../chat/history/entries.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { usePresetSwitching } from '../../presets/presetSwitching.ts'
 import { usePromptStore } from '../../prompt.ts'
-/**
- * Which session is open, and what becomes of the one before. Opening only changes what is shown: turns go on out of sight,
- * except under the game presets, which have one game at a time.
- */
 import { useAgentTasks } from '../agentTasks.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'
 import type { SessionSettings } from './settings.ts'

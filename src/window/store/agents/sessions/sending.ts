@@ -1,3 +1,8 @@
+/**
+ * The two ways into a session: what the user types goes to the open one, on the live settings; everything else goes to any
+ * session, on the settings that it stored. Either way a prompt keeps the session, the folder and the preset that it was sent
+ * with, whatever is opened while it is on its way.
+ */
 import { shallowReactive } from 'vue'
 import { abortable } from '../../../../common/lib/abortable.ts'
 import { GAME_STUDIO_QUICK_ID } from '../../../../common/lib/agentCapabilities.ts'
@@ -17,11 +22,6 @@ import { t } from '../../../lib/texts.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { useErrors } from '../../errors.ts'
 import { usePresets } from '../../presets.ts'
-/**
- * The two ways into a session: what the user types goes to the open one, on the live settings; everything else goes to any
- * session, on the settings that it stored. Either way a prompt keeps the session, the folder and the preset that it was sent
- * with, whatever is opened while it is on its way.
- */
 import { useAgentTasks } from '../agentTasks.ts'
 import { importAttachments, type WorkspaceAttachment } from '../attachments.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'

@@ -1,3 +1,8 @@
+/**
+ * What an agent session runs on. The live model settings are the chat's; under the Agent preset, and presets saved from an
+ * agent, they are those of the open session, and the preset keeps only the defaults of new ones. A session that was sent keeps
+ * what it stored: what can't be served any more stops the next send instead of being replaced.
+ */
 import { computed, ref, shallowRef } from 'vue'
 import {
   DEFAULT_CAPABILITY_IDS,
@@ -29,11 +34,6 @@ import {
   type SessionSettingsProblemField,
 } from '../../../lib/agents/settingsProblems.ts'
 import { persistPick } from '../../../lib/storage/persistPick.ts'
-/**
- * What an agent session runs on. The live model settings are the chat's; under the Agent preset, and presets saved from an
- * agent, they are those of the open session, and the preset keeps only the defaults of new ones. A session that was sent keeps
- * what it stored: what can't be served any more stops the next send instead of being replaced.
- */
 import { laterStores } from '../../../parts/laterStores.ts'
 import type { SettingsBag } from '../../chat/settings/chatSettings.ts'
 import { sessionSettingsToBag, usesSessionSettings } from '../../chat/settings/perSession.ts'
