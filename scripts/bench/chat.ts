@@ -2,8 +2,7 @@
 import type { KernelEvent } from '../../src/common/types/kernel.ts'
 import type { ZmbxUiMessage } from '../../src/common/types/message.ts'
 import { prepareChatMessages } from '../../src/main/chat/messages.ts'
-import { createChatWorld, localModel, turnRequest, userMessage } from '../../src/main/chat/testWorld.ts'
-import { onKernelEvent } from '../../src/main/kernel/events/eventBus.ts'
+import { createChatWorld, localModel, turnRequest, userMessage, type ChatWorld } from '../../src/main/chat/testWorld.ts'
 import { testDeps } from '../../src/main/persist/kit/testDeps.ts'
 import { createUserData } from '../../src/main/persist/userData.ts'
 import { startLlamaServer } from '../../tests/fakes/llama-server/start.ts'
@@ -28,11 +27,11 @@ async function benchTurns(): Promise<BenchRow[]> {
   const answer = (prompt: string) => world.run(turnRequest(prompt, localModel()))
   try {
     await answer('Warm up')
-    const stream = await measureStream(() => answer(`!clock ${TOKENS}`))
+    const stream = await measureStream(world, () => answer(`!clock ${TOKENS}`))
     baseUrl = fast.baseUrl
     await answer('Warm up')
     const bare = await medianOf(() => firstPiece(baseUrl), ROUNDS)
-    const turn = await medianOf(() => timeToFirstToken(() => answer(FIRST_WORD)), ROUNDS)
+    const turn = await medianOf(() => timeToFirstToken(world, () => answer(FIRST_WORD)), ROUNDS)
     const short = await medianOf(() => timeOf(() => answer('!clock 2500')), 3)
     const long = await medianOf(() => timeOf(() => answer('!clock 10000')), 3)
     const history = makeHistory()
@@ -57,13 +56,12 @@ async function benchTurns(): Promise<BenchRow[]> {
       { name: 'preparing 500 messages with 50 pictures', value: ms(preparation), reference: 'at most 200 ms' },
     ]
   } finally {
-    world.stopListening()
     await Promise.all([steady.stop(), fast.stop()])
   }
 }
 
 /** Each token is the time at which the server wrote it. */
-async function measureStream(run: () => Promise<unknown>) {
+async function measureStream({ onKernelEvent }: ChatWorld, run: () => Promise<unknown>) {
   const ways: number[] = []
   const written: number[] = []
   const stop = onKernelEvent((event) => {
@@ -78,7 +76,7 @@ async function measureStream(run: () => Promise<unknown>) {
   return { rate: written.length / seconds, slowest: Math.max(...ways), median: median(ways) }
 }
 
-async function timeToFirstToken(run: () => Promise<unknown>): Promise<number> {
+async function timeToFirstToken({ onKernelEvent }: ChatWorld, run: () => Promise<unknown>): Promise<number> {
   const start = performance.now()
   let first = 0
   const stop = onKernelEvent((event) => {

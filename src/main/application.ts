@@ -14,7 +14,6 @@ import type { InstanceLock } from '../shell/system/singleInstance.ts'
 import { onSystemShutdown } from '../shell/system/systemShutdown.ts'
 import { isPackaged } from './kernel/build/buildInfo.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
-import type { ZmbxMedia } from './kernel/files/zmbxMedia.ts'
 import { createCloseCoordinator } from './kernel/lifecycle/closeCoordinator.ts'
 import { closeWindows } from './kernel/lifecycle/closeWindows.ts'
 import { createQuitPaths } from './kernel/lifecycle/quitPaths.ts'
@@ -26,7 +25,7 @@ import { beginInTheme } from './kernel/window/documentTheme.ts'
 import { createMainWindow, fitToScreen } from './kernel/window/mainWindow.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { removeLeftovers, removeSmallPicturesWithoutOriginal, removeUnfinishedWork } from './persist/leftovers.ts'
-import { buildSubsystems, registerRows } from './subsystems.ts'
+import { buildSubsystems, registerRows, type OldestParts } from './subsystems.ts'
 
 /** What the window takes to open once its document has loaded, with room to spare. */
 const OPENING_MS = 500
@@ -39,12 +38,12 @@ export async function startApplication(
   started: Shell,
   shellOptions: ShellOptions,
   instance: InstanceLock,
-  zmbxMedia: ZmbxMedia,
+  oldestParts: OldestParts,
 ) {
   log.writeTo(writableConfigRoot(), appDataFolder())
 
   announce('loading settings')
-  const subsystems = buildSubsystems(zmbxMedia)
+  const subsystems = buildSubsystems(oldestParts)
   const { machineSettings, userData, sharedUse, secrets, hardware, backends, retrieval, chat, work } = subsystems
   const settings = machineSettings.loadSettings()
   const tracingStarted = subsystems.tracing.start()

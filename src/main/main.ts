@@ -10,7 +10,7 @@ import { BrowserMissingError, dropHeadStart, startShell, WindowClosedError, type
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
 import { builtFiles } from './kernel/build/builtFiles.ts'
-import { getKernelEventWindow } from './kernel/events/stream.ts'
+import { createEventStream } from './kernel/events/stream.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
 import { createZmbxMedia } from './kernel/files/zmbxMedia.ts'
 import { listenToSignals } from './kernel/lifecycle/quitPaths.ts'
@@ -25,6 +25,8 @@ import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { getGamesDir, getMediaDir, getPreferencesFile } from './persist/userDataPaths.ts'
 
 const SOURCE = 'host-backend'
+/** Knows the window that is open. */
+const eventStream = createEventStream()
 /** Where to get one. */
 const BROWSERS = process.platform === 'win32' ? 'google.com/chrome\nmicrosoft.com/edge' : 'sudo apt install chromium'
 
@@ -70,12 +72,12 @@ async function start() {
   // What was compiled at an earlier start is taken from there: it halves the time that the next line takes.
   process.getBuiltinModule('node:module').enableCompileCache(join(appDataFolder(), 'compiled'))
   const { startApplication } = await import('./application.ts')
-  await startApplication(shell, options, instance, zmbxMedia)
+  await startApplication(shell, options, instance, { eventStream, zmbxMedia })
 }
 
 /** For a user who starts the application although it runs. */
 function showAgain() {
-  const window = getKernelEventWindow()
+  const window = eventStream.getKernelEventWindow()
   if (window && !window.destroyed) {
     window.focus().catch((error) => log.warn(`Could not show the window: ${error}`, SOURCE))
   } else {

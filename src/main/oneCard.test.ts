@@ -26,8 +26,7 @@ import { artifactRunTag } from './artifact/run/activeRun.ts'
 import { createSimulatedComfy, type ComfyFault } from './artifact/testing/simulatedComfy.ts'
 import { createChat, type Chat } from './chat/chat.ts'
 import { cloudModel, localModel, turnRequest } from './chat/testWorld.ts'
-import * as eventBus from './kernel/events/eventBus.ts'
-import { onServiceStatus } from './kernel/events/serviceStatus.ts'
+import { createEventBus } from './kernel/events/eventBus.ts'
 import { createRunningWork } from './kernel/lifecycle/runningWork.ts'
 import { createOrchestrator } from './kernel/orchestrator/orchestrator.ts'
 import { createTestClock, type TestClock } from './kernel/orchestrator/testing/clock.ts'
@@ -296,7 +295,9 @@ async function createWorld() {
   const endComfy = () => programs.of(COMFY)[0]?.exit(null, 'SIGKILL')
 
   const settings = { lastSelectedDevicePerBackend: {}, disabledBackends: [] } as never
+  const events = createEventBus()
   const backends = createBackends({
+    events,
     settings,
     persistSettings() {},
     versions: {} as never,
@@ -321,24 +322,24 @@ async function createWorld() {
       artifactRunTag,
       prepareRunModels: (run, options) => artifact.prepareRunModels(run, options),
     },
-    events: eventBus,
+    events,
     warn() {},
   })
   const userWaits = createUserWaits(orchestrator)
-  const questions = createQuestions(eventBus.getKernelEventWindow)
+  const questions = createQuestions(events.getKernelEventWindow)
   const permissions = createPermissions({
     userWaits,
-    requestPermissionsPrompt: createPermissionPrompts(questions, eventBus.getKernelEventWindow),
+    requestPermissionsPrompt: createPermissionPrompts(questions, events),
     grants: { hasPermissionGrant: async () => false } as never,
     warn() {},
   })
   const artifact: Artifact = createArtifact({
-    ...orchestrator,
-    ...backends,
+    orchestrator,
+    backends,
     ...comfy,
     clock,
     comfyService: () => backends.service(COMFY) as never,
-    watchComfyStatus: (tell) => onServiceStatus(COMFY, tell),
+    watchComfyStatus: (tell) => events.onServiceStatus(COMFY, tell),
     sharedUsePolicy: () => null,
     offeredPreset: async (name) => presetOf(name),
     readMediaAsDataUri: async () => undefined,
@@ -346,10 +347,11 @@ async function createWorld() {
     platform: 'linux',
     requestDownloadConsent: permissions.requestDownloadConsent,
     questions,
-    reports: { ...eventBus, saveMediaItems: async () => {}, log },
+    reports: { ...events, saveMediaItems: async () => {}, log },
     log,
   })
   const chat: Chat = createChat({
+    events,
     settings,
     secrets: {} as never,
     orchestrator,
@@ -369,6 +371,7 @@ async function createWorld() {
     readZmbxMediaAsDataUri: async () => 'data:image/png;base64,',
   })
   const work = createRunningWork({
+    events,
     orchestrator,
     chat,
     questions,
@@ -380,7 +383,7 @@ async function createWorld() {
   const agents = createTurns(
     {
       queue: orchestrator,
-      events: eventBus,
+      events,
       readiness: chat,
       verboseLogging: () => false,
       reportAgentTurnEnd: ({ turnId, outcome }) => void (ends[turnId] = outcome),
@@ -494,7 +497,7 @@ async function createWorld() {
     work.followWindow(window as never)
   }
 
-  const stopListening = eventBus.onKernelEvent((event) => {
+  const stopListening = events.onKernelEvent((event) => {
     if (event.type === 'chat-chunk') {
       const { type } = event.chunk
       if (type === 'finish' || type === 'abort' || type === 'error') ends[event.turnId] ??= type

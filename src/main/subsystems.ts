@@ -5,7 +5,6 @@
 import { join } from 'node:path'
 import { contentPolicyOf } from '../common/lib/sharedUse/contentPolicy.ts'
 import { allowsToolCalling, isEphemeralSession } from '../common/lib/sharedUse/options.ts'
-import type { PushChannelName, PushPayload } from '../common/types/manifest.ts'
 import type { MediaItem } from '../common/types/media.ts'
 import type { Shell } from '../shell/index.ts'
 import { DOCUMENT_ORIGIN } from '../shell/requests/addresses.ts'
@@ -45,16 +44,9 @@ import { traceOfRun } from './artifact/run/traceOfRun.ts'
 import { createChat, type Chat } from './chat/chat.ts'
 import { fetchRemote } from './chat/model/httpClients.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
-import {
-  emitArtifactPhase,
-  emitFailure,
-  emitQueueEvent,
-  getKernelEventWindow,
-  getKernelSnapshot,
-} from './kernel/events/eventBus.ts'
-import * as eventBus from './kernel/events/eventBus.ts'
+import { createEventBus } from './kernel/events/eventBus.ts'
 import { createHeldFailures } from './kernel/events/heldFailures.ts'
-import { onServiceStatus } from './kernel/events/serviceStatus.ts'
+import type { EventStream } from './kernel/events/stream.ts'
 import { appDataFolder } from './kernel/files/appDataFolder.ts'
 import { documentsFolder } from './kernel/files/documentsFolder.ts'
 import { visitorsCopy } from './kernel/files/visitorsCopy.ts'
@@ -73,7 +65,7 @@ import {
 import { MachineSettings } from './kernel/settings/machineSettings.ts'
 import { createProductModes } from './kernel/settings/productModes.ts'
 import { createQuestions } from './kernel/window/questions.ts'
-import { ipcErrorText, typedSend } from './kernel/wire/ipc.ts'
+import { ipcErrorText } from './kernel/wire/ipc.ts'
 import { registerAll } from './kernel/wire/registerAll.ts'
 import { openModelFolders } from './models/modelFolders.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
@@ -128,9 +120,15 @@ const warn = (message: string) => log.warn(message, SOURCE)
 
 type Subsystems = ReturnType<typeof buildSubsystems>
 
-/** `zmbxMedia` is older: the browser was told of it at its start. */
-export function buildSubsystems(zmbxMedia: ZmbxMedia) {
-  const startFailures = createHeldFailures(emitFailure)
+/** What is there before the browser: it is told of the media, and a second start asks for the window. */
+export interface OldestParts {
+  eventStream: EventStream
+  zmbxMedia: ZmbxMedia
+}
+
+export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
+  const events = createEventBus(eventStream)
+  const startFailures = createHeldFailures(events.emitFailure)
   const machineSettings = new MachineSettings({
     log,
     tellUser: startFailures.tell,
@@ -143,7 +141,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   const isDeveloperMode = () => !isPackaged() || settings.showDebugSettingsInUI
   const userData = createUserData({
     isVisitor,
-    emitStored: eventBus.emitStored,
+    emitStored: events.emitStored,
     tellUser: startFailures.tell,
     // Who deletes a conversation stops its turn, and the chat stores its turns here.
     cancelConversationTurn: (key) => chat.cancelConversationTurn(key),
@@ -156,8 +154,9 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   const modelFolder = (kind: string) => modelFolders.modelPaths[kind]
   const versions = openVersionCatalog(log)
 
-  const hardware = createHardware({ settings, modelFolder })
+  const hardware = createHardware({ events, settings, modelFolder })
   const backends = createBackends({
+    events,
     settings,
     persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
     modelFolder,
@@ -212,15 +211,16 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       artifactRunTag,
       prepareRunModels: (run, options) => artifact.prepareRunModels(run, options),
     },
-    events: { emitQueueEvent, emitArtifactPhase },
+    events,
     warn,
   })
   const userWaits = createUserWaits(orchestrator)
-  const questions = createQuestions(getKernelEventWindow)
-  const requestPermissionsPrompt = createPermissionPrompts(questions, getKernelEventWindow)
+  const questions = createQuestions(events.getKernelEventWindow)
+  const requestPermissionsPrompt = createPermissionPrompts(questions, events)
   const permissions = createPermissions({ userWaits, requestPermissionsPrompt, grants: userData.grants, warn })
 
   const retrieval = createRetrieval({
+    events,
     service: backends.service,
     loadDocuments: userData.ragDocuments.readRagDocumentSection,
   })
@@ -237,14 +237,14 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       pythons: pythonsFolder({ root: packagedResourcesRoot() }),
     }),
     documentsFolder,
-    onStatusChanged: (serverId, status) => tellWindow('mcp:statusChanged', { serverId, status }),
+    onStatusChanged: (serverId, status) => events.tellWindow('mcp:statusChanged', { serverId, status }),
     log,
   })
   const webBrowser = createWebBrowser({
     // What a visitor of a Shared Use station has signed in to is no business of the next one.
     profileFolder: () => (isVisitor() ? undefined : join(appDataFolder(), 'web-browser')),
     searchAddress: () => settings.webSearchAddress,
-    onStateChanged: (state) => tellWindow('webBrowser:stateChanged', state),
+    onStateChanged: (state) => events.tellWindow('webBrowser:stateChanged', state),
     readDocumentText: retrieval.documentIndex.readDocumentText,
     log,
   })
@@ -257,10 +257,10 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     isDeveloperMode,
   })
   const artifact: Artifact = createArtifact({
-    ...orchestrator,
-    ...backends,
+    orchestrator,
+    backends,
     comfyService: backends.comfyUi,
-    watchComfyStatus: (tell) => onServiceStatus('comfyui-backend', tell),
+    watchComfyStatus: (tell) => events.onServiceStatus('comfyui-backend', tell),
     sharedUsePolicy: () => contentPolicyOf(settings),
     offeredPreset: presets.offeredPreset,
     readMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,
@@ -273,12 +273,13 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
         () => permissions.requestDownloadConsent(models, options),
       ),
     questions,
-    reports: { ...eventBus, saveMediaItems: userData.mediaItems.saveMediaItems, log },
+    reports: { ...events, saveMediaItems: userData.mediaItems.saveMediaItems, log },
     log,
   })
   const chat: Chat = createChat({
     settings,
     secrets,
+    events,
     orchestrator,
     userWaits,
     questions,
@@ -298,10 +299,11 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     queue: orchestrator,
     ensureChatBackendReady: chat.ensureChatBackendReady,
     prefill: chat.prefill,
-    onKernelEvent: eventBus.onKernelEvent,
+    onKernelEvent: events.onKernelEvent,
   })
   const git = new GitService({ installRoot: packagedResourcesRoot(), log })
   const agents = createAgents({
+    events,
     orchestrator,
     userWaits,
     questions,
@@ -342,14 +344,15 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
     isPackaged: isPackaged(),
     log,
   })
-  const work = createRunningWork({ orchestrator, chat, questions, userWaits, closeAsk, warn })
+  const work = createRunningWork({ events, orchestrator, chat, questions, userWaits, closeAsk, warn })
   // What a visitor has made goes with the visitor, whoever ran it.
-  eventBus.onKernelEvent((event) => {
+  events.onKernelEvent((event) => {
     if (event.type !== 'artifact-item') return
     for (const path of mediaFilesOf(event.item, zmbxMedia))
       userData.noteVisitorFile(path).catch((error) => warn(ipcErrorText(error)))
   })
   const sharedUse = createSharedUse({
+    events,
     settings,
     writeUserSettings: (record) => machineSettings.writeUserSettings(record),
     getModeDemoDir: productModes.getModeDemoDir,
@@ -361,7 +364,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
       chat.keys.forgetVisitor()
       await Promise.all([webBrowser.close(), agents.endAll(), mcp.stopAllMcpServers()])
       // What somebody has copied, the next one could paste.
-      await Promise.allSettled([userData.wipeDemo(), getKernelEventWindow()?.clearClipboard()])
+      await Promise.allSettled([userData.wipeDemo(), events.getKernelEventWindow()?.clearClipboard()])
     },
     forgetVisitorSettings() {
       const { huggingfaceEndpoint } = settings
@@ -384,6 +387,7 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   })
 
   return {
+    events,
     startFailures,
     machineSettings,
     userData,
@@ -423,12 +427,6 @@ export function buildSubsystems(zmbxMedia: ZmbxMedia) {
   }
 }
 
-/** Nobody hears it while there is no window. */
-function tellWindow<Name extends PushChannelName>(channel: Name, payload: PushPayload<Name>) {
-  const window = getKernelEventWindow()
-  if (window && !window.destroyed) typedSend(window, channel, payload)
-}
-
 interface QuitPaths {
   requestClose(): void
   relaunchApp(): void
@@ -437,6 +435,7 @@ interface QuitPaths {
 /** Gives every channel of the wire its answer. Called once, before the window's document can ask anything. */
 export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPaths) {
   const {
+    events,
     machineSettings,
     userData,
     versions,
@@ -465,7 +464,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
     invokes: {
       ...buildKernelRegistry({
         getKernelSnapshot() {
-          const snapshot = getKernelSnapshot()
+          const snapshot = events.getKernelSnapshot()
           // The window listens now, and applies what comes after this snapshot: also what went wrong before it existed.
           startFailures.release()
           return snapshot
@@ -606,7 +605,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         openFileWithSystem: (path) => inBackground(waysOut.openFileWithSystem(path).then(failOn)),
         startFileDrag: (_window, path) => inBackground(startFileDrag(path)),
         dialogs,
-        getWin: getKernelEventWindow,
+        getWin: events.getKernelEventWindow,
         externalRes: externalResourcesDir(),
         log,
       }),

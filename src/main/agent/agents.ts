@@ -9,7 +9,7 @@ import type { Artifact } from '../artifact/artifact.ts'
 import type { Chat } from '../chat/chat.ts'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
 import { builtFiles } from '../kernel/build/builtFiles.ts'
-import * as eventBus from '../kernel/events/eventBus.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import { unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
@@ -36,6 +36,7 @@ import { createTurnEnds } from './turns/turnEnds.ts'
 import { createVisitorFolder } from './visitorFolder.ts'
 
 interface AgentsDeps {
+  events: EventBus
   orchestrator: Orchestrator
   userWaits: UserWaits
   permissions: Permissions
@@ -59,7 +60,7 @@ interface AgentsDeps {
   findShell: FindShell
 }
 
-export function createAgents({ userData, retrieval, chat, artifact, userWaits, ...deps }: AgentsDeps) {
+export function createAgents({ events, userData, retrieval, chat, artifact, userWaits, ...deps }: AgentsDeps) {
   const { mediaUrlPath } = deps
   const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'))
   const generatedMedia = createGeneratedMedia()
@@ -73,11 +74,11 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
     ...turnEnds,
     channel: homeAgentNotificationChannel(deps.homeAgent.channelSend),
     async isWindowShown() {
-      const window = eventBus.getKernelEventWindow()
+      const window = events.getKernelEventWindow()
       return window !== undefined && !window.destroyed && !(await window.isMinimized())
     },
     render3dThumbnail: (modelBase64) => chat.askRenderer({ kind: 'render-3d-thumbnail', modelBase64 }),
-    onKernelEvent: eventBus.onKernelEvent,
+    onKernelEvent: events.onKernelEvent,
     log,
   })
   const preview = createPreview({ log })
@@ -114,11 +115,11 @@ export function createAgents({ userData, retrieval, chat, artifact, userWaits, .
       ...notifier,
       preview,
       showToolImage: (...image) => agentMode.showToolImage(...image),
-      emitActivity: eventBus.emitActivity,
+      emitActivity: events.emitActivity,
       log,
     }),
-    mcpCapability: createMcpCapability({ ...deps.mcp, ...eventBus, log }),
-    events: eventBus,
+    mcpCapability: createMcpCapability({ ...deps.mcp, ...events, log }),
+    events,
     async missingChatModels(request) {
       const answer = await deps.questions.ask('artifact:request', request)
       return (answer as MediaRequestResults['chat-check-models']).models ?? []

@@ -21,16 +21,13 @@ afterEach(async () => {
 /** An agent whose provider answers like that, on what chats reach providers with. */
 async function start(answer: Answer) {
   provider = await startModelEndpoint((response, { body }) => answer(response, JSON.parse(body)))
-  const { models, pauses, stopListening } = createChatWorld()
+  const { models, pauses } = createChatWorld()
   const world = createAgentWorld({
     server: () => provider.url,
     createModelFetch: createPlainModelFetch(models),
     modelLimits: (model) => models.learnedOf(model).limits,
   })
-  end = async () => {
-    stopListening()
-    await world.shutdownAgentMode()
-  }
+  end = world.shutdownAgentMode
   const modelConfig = {
     source: 'cloud',
     model: 'maker/model',

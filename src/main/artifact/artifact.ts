@@ -17,12 +17,12 @@ import { createMediaTool, type MediaToolDeps } from './tools/mediaTool.ts'
 
 /** How ComfyUI is reached, and the time; tests bring their own. */
 type ComfyMeans = 'client' | 'openSocket' | 'clock'
+/** Of partners, which some workflows use. */
+type ImageServers = 'ensureKsrvImageReady' | 'ensureSdCppImageReady'
 
-export interface ArtifactDeps
-  extends
-    Omit<DriveDeps, ComfyMeans>,
-    Partial<Pick<DriveDeps, ComfyMeans>>,
-    Pick<MediaToolDeps, 'submitArtifactRun' | 'cancelArtifactRun'> {
+export interface ArtifactDeps extends Omit<DriveDeps, ComfyMeans | ImageServers>, Partial<Pick<DriveDeps, ComfyMeans>> {
+  orchestrator: Pick<MediaToolDeps, 'submitArtifactRun' | 'cancelArtifactRun'>
+  backends: Pick<DriveDeps, ImageServers>
   reports: RunReports
   questions: Pick<Questions, 'ask'>
   /** Settles when the models are there; fails when the user says no. */
@@ -54,7 +54,7 @@ export function createArtifact(deps: ArtifactDeps) {
       token: () => comfyService()?.getLoopbackAuthToken() ?? '',
     }),
   } = deps
-  const runner = createRunner({ ...deps, client, openSocket, clock })
+  const runner = createRunner({ ...deps, ...deps.backends, client, openSocket, clock })
 
   /** Whether the models of a run are there, after the user was asked for those that are not. */
   async function prepareRunModels(
@@ -95,7 +95,7 @@ export function createArtifact(deps: ArtifactDeps) {
     ...runner,
     artifactRunTag,
     prepareRunModels,
-    runMediaTool: createMediaTool(deps),
+    runMediaTool: createMediaTool({ ...deps.orchestrator, offeredPreset: deps.offeredPreset }),
 
     /** Gives the GPU back to the chat models. */
     async freeComfyMemory(): Promise<void> {

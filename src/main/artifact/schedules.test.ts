@@ -92,7 +92,7 @@ function createWorld() {
   })
 
   const artifact: Artifact = createArtifact({
-    ...orchestrator,
+    orchestrator,
     ...comfy,
     clock,
     comfyService: () => ({
@@ -116,8 +116,7 @@ function createWorld() {
     },
     sharedUsePolicy: () => null,
     offeredPreset: async () => undefined,
-    ensureKsrvImageReady: async () => ({ success: false, error: '' }),
-    ensureSdCppImageReady: async () => ({ success: false, error: '' }),
+    backends: {} as never,
     readMediaAsDataUri: async () => undefined,
     isDeveloperMode: () => false,
     platform: 'linux',

@@ -7,7 +7,6 @@ import { cloudModel, createChatWorld, localModel, turnRequest, userMessage, type
 let endpoint: ModelEndpoint
 let world: ChatWorld
 afterEach(async () => {
-  world.stopListening()
   await endpoint.stop()
 })
 

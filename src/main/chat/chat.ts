@@ -8,7 +8,7 @@ import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Secrets } from '../../shell/system/secrets.ts'
 import type { Backends } from '../adapters/backends/backends.ts'
 import type { Artifact } from '../artifact/artifact.ts'
-import * as eventBus from '../kernel/events/eventBus.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
@@ -40,6 +40,7 @@ export interface ChatDeps extends Pick<ChatTurnDeps, 'tracing'> {
   /** The live record. */
   settings: LocalSettings
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
+  events: EventBus
   orchestrator: Orchestrator
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
   questions: Pick<Questions, 'ask'>
@@ -71,6 +72,7 @@ export type Chat = ReturnType<typeof createChat>
 export function createChat({
   settings,
   secrets,
+  events,
   orchestrator,
   userWaits,
   questions,
@@ -81,7 +83,7 @@ export function createChat({
   const { service } = backends
   const keys = createProviderKeys(appDataFolder(), secrets, () => isEphemeralSession(settings))
   const readiness = createChatReadiness({
-    ...eventBus,
+    ...events,
     getService: service,
     ...orchestrator,
     stopKsrvImageServer: async () => service('karvex-backend')?.stopImageServer?.(),
@@ -93,7 +95,7 @@ export function createChat({
     },
     warn: (message) => log.warn(message, 'chat'),
   })
-  const activities = createChatToolActivities(eventBus.emitActivity)
+  const activities = createChatToolActivities(events.emitActivity)
   const models = createChatModels({
     ...activities,
     sleep: (ms, signal) => sleep(ms, undefined, { signal }),
@@ -105,7 +107,7 @@ export function createChat({
     readCloudProviderKey: keys.readCloudProviderKey,
     originOfTool: (name) => findServerOfTool(name, deps.mcp),
     tellRefusedTool: ({ tool, server }) =>
-      eventBus.emitFailure({
+      events.emitFailure({
         category: 'backend',
         code: 'backend/mcp-tool-refused',
         severity: 'warning',
@@ -119,7 +121,7 @@ export function createChat({
     activities,
     runMediaTool: deps.artifact.runMediaTool,
     tracing: deps.tracing,
-    events: eventBus,
+    events,
     warn: (message) => log.warn(message, 'chat'),
   })
   const speech = { askRenderer, ...activities, saveGeneratedAudioFile: userData.saveGeneratedAudioFile }
@@ -139,7 +141,7 @@ export function createChat({
     retrieveRagForTurn: deps.retrieval.retrieveRagForTurn,
     figures: deps.hardware,
     tracing: deps.tracing,
-    events: eventBus,
+    events,
     async readMediaAsDataUri(url) {
       const media = await deps.readZmbxMediaAsDataUri(url)
       if (media === undefined) throw new Error(`Could not read media ${url}`)

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import type { ChatToolSpec } from '../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
@@ -22,7 +22,6 @@ beforeAll(async () => {
   server = await startLlamaServer({}, ['--ctx-size', '100000', '--mmproj', import.meta.filename])
 })
 afterAll(() => server.stop())
-afterEach(() => world.stopListening())
 
 function start(options: WorldOptions = {}) {
   world = createChatWorld({ localServer: () => server.baseUrl, ...options })

@@ -13,7 +13,6 @@ interface Body {
 let provider: ModelEndpoint
 let world: ChatWorld
 afterEach(async () => {
-  world.stopListening()
   await provider.stop()
 })
 
@@ -140,7 +139,6 @@ test('what OpenRouter signs of a model’s thoughts goes back with the call', as
     streamed('Done'),
   ]
   await start(() => false, { answer: () => steps.shift()! })
-  world.stopListening()
   world = createChatWorld({ tools: { byName: { searchWeb: () => ({}) } } })
   const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
   expect((await world.run(turnRequest('Hi', model(), { tools }))).text).toBe('Done')

@@ -2,7 +2,7 @@
 import type { ChatModelConfig, ChatTurnRequest, ConversationSaveRequest } from '../../common/types/chat.ts'
 import type { KernelEvent } from '../../common/types/kernel.ts'
 import type { ZmbxUiMessage, ZmbxUiMessageChunk } from '../../common/types/message.ts'
-import * as eventBus from '../kernel/events/eventBus.ts'
+import { createEventBus } from '../kernel/events/eventBus.ts'
 import { createOrchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import { createChatEngine, type ChatEngineDeps } from './engine.ts'
 import { createChatModels, type ChatModelDeps } from './model/chatModels.ts'
@@ -22,7 +22,8 @@ export type ChatWorld = ReturnType<typeof createChatWorld>
 
 export function createChatWorld({ localServer, load, readKey, ...overrides }: WorldOptions = {}) {
   const events: KernelEvent[] = []
-  const stopListening = eventBus.onKernelEvent((event) => void events.push(event))
+  const eventBus = createEventBus()
+  eventBus.onKernelEvent((event) => void events.push(event))
   const saved: ConversationSaveRequest[] = []
   const warnings: string[] = []
   /** In milliseconds, as providers have asked for them. */
@@ -136,7 +137,7 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     toldOf,
     ended,
     waitFor,
-    stopListening,
+    onKernelEvent: eventBus.onKernelEvent,
     summarizeConversationText: createSummaries({ models, readiness, queue }),
   }
 }

@@ -50,7 +50,9 @@ beforeEach(() => {
   questions = createQuestions(() => window)
   permissions = createPermissions({
     userWaits,
-    requestPermissionsPrompt: createPermissionPrompts(questions, () => window),
+    requestPermissionsPrompt: createPermissionPrompts(questions, {
+      tellWindow: (channel, payload) => window?.push(channel, payload),
+    }),
     grants: {
       hasPermissionGrant: async (key) => granted.has(checked(key)),
       grantPermission: async (key, origin) => {

@@ -1,9 +1,8 @@
 /** Questions that only the window can put to the user. It forgets one when the turn behind it has ended. */
 import { randomUUID } from 'node:crypto'
 import type { PermissionsPromptBody } from '../../common/types/permissions.ts'
-import type { ShellWindow } from '../../shell/types.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
 import type { Questions } from '../kernel/window/questions.ts'
-import { typedSend } from '../kernel/wire/ipc.ts'
 
 interface PromptOptions {
   /** The conversation whose turn the question holds up. */
@@ -19,7 +18,7 @@ export type PermissionPrompts = ReturnType<typeof createPermissionPrompts>
 
 export function createPermissionPrompts(
   questions: Pick<Questions, 'ask'>,
-  getWindow: () => Pick<ShellWindow, 'destroyed' | 'push'> | undefined,
+  { tellWindow }: Pick<EventBus, 'tellWindow'>,
 ) {
   return async function requestPermissionsPrompt(
     body: PermissionsPromptBody,
@@ -27,10 +26,7 @@ export function createPermissionPrompts(
   ): Promise<unknown> {
     const requestId = randomUUID()
     const prompt = { ...body, ...(conversationKey !== undefined && { conversationKey }) }
-    const drop = () => {
-      const window = getWindow()
-      if (window && !window.destroyed) typedSend(window, 'permissions:prompt', { kind: 'drop', requestId })
-    }
+    const drop = () => tellWindow('permissions:prompt', { kind: 'drop', requestId })
     const answer = questions.ask('permissions:prompt', prompt, {
       signal,
       requestId,

@@ -46,7 +46,7 @@ const modelFiles = (preset: ComfyUiPreset) =>
 test.each(workflows)('%s runs as it is shipped, with the models that it asks for', async (_name, preset) => {
   const { artifact } = await createRuns(
     { models: modelFiles(preset) },
-    { ensureKsrvImageReady: served, ensureSdCppImageReady: served },
+    { backends: { ensureKsrvImageReady: served, ensureSdCppImageReady: served } },
   )
   const { inputs, ...run } = payload(preset, { width: 512, height: 512 })
   const result = await artifact.startArtifactRun({

@@ -3,7 +3,6 @@ import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/
 import { augmentSystemPrompt } from '../../common/lib/chat/retrievedContext.ts'
 import { prefill } from '../chat/prefill.ts'
 import { createChatWorld, localModel, turnRequest } from '../chat/testWorld.ts'
-import { onKernelEvent } from '../kernel/events/eventBus.ts'
 import { createReadAhead } from './readAhead.ts'
 import { buildMergedGroups } from './search/mergedGroups.ts'
 
@@ -55,7 +54,7 @@ test('a group is read with the very beginning that the questions about it have',
     queue: chat.queue,
     ensureChatBackendReady: async () => {},
     prefill: (beginning, signal) => prefill(chat.models, beginning, signal),
-    onKernelEvent,
+    onKernelEvent: chat.onKernelEvent,
   })
   await readAhead.warmupKmDocument({ groups: [{ groupId: 'g', content: 'One two' }], model, tools: [tool] })
   const systemPrompt = augmentSystemPrompt('Help.', ['One two'], true)
@@ -66,11 +65,10 @@ test('a group is read with the very beginning that the questions about it have',
   const { messages, max_tokens: _limit, ...rest } = ahead!
   expect(question).toMatchObject(rest)
   expect(question!.messages[0]!.content.startsWith(messages[0]!.content)).toBe(true)
-  chat.stopListening()
 })
 
 function world() {
-  const { queue } = createChatWorld()
+  const { queue, onKernelEvent } = createChatWorld()
   const read: string[] = []
   let running: { group: string; finish(): void } | undefined
   const readAhead = createReadAhead({

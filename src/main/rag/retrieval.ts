@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
 import { builtFiles } from '../kernel/build/builtFiles.ts'
-import { emitActivity, emitFailure } from '../kernel/events/eventBus.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
 import { appShutdown } from '../kernel/lifecycle/shutdown.ts'
 import { writableConfigRoot } from '../kernel/resources/resourcesRoot.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
@@ -13,12 +13,13 @@ import { createRetrievalWorker, type DocumentReading } from './retrievalWorker.t
 import { createTurnRetrieval, type RetrieveRagForTurn, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
 interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> {
+  events: Pick<EventBus, 'emitActivity' | 'emitFailure'>
   service: FindEmbeddingHost
 }
 
 export type Retrieval = ReturnType<typeof createRetrieval>
 
-export function createRetrieval({ service, loadDocuments }: RetrievalDeps) {
+export function createRetrieval({ events, service, loadDocuments }: RetrievalDeps) {
   const readers = new Set<(reading: DocumentReading) => void>()
   /** Started last, once the window shows something, and ended by `kill`. */
   const worker = createRetrievalWorker({
@@ -37,8 +38,8 @@ export function createRetrieval({ service, loadDocuments }: RetrievalDeps) {
     ...documentIndex,
     loadDocuments,
     warn,
-    emitFailure,
-    emitActivity,
+    emitFailure: events.emitFailure,
+    emitActivity: events.emitActivity,
     onReading(listener) {
       readers.add(listener)
       return () => readers.delete(listener)

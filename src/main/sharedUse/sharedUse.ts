@@ -5,7 +5,7 @@ import { told } from '../../common/lib/codedTexts.ts'
 import { isKioskWindow } from '../../common/lib/sharedUse/options.ts'
 import { resolveProductMode, type LocalSettings } from '../../common/types/settings.ts'
 import type { DemoProfile } from '../../common/types/sharedUse.ts'
-import { emitFailure } from '../kernel/events/eventBus.ts'
+import type { EventBus } from '../kernel/events/eventBus.ts'
 import { modesDir } from '../kernel/resources/resourcesRoot.ts'
 import type { ProductModes } from '../kernel/settings/productModes.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
@@ -21,6 +21,7 @@ interface SharedUseDeps
       DemoModeSwitchDeps,
       'holdUserDataWrites' | 'resumeUserDataWrites' | 'wipeDemoStores' | 'forgetVisitorSettings'
     > {
+  events: Pick<EventBus, 'emitFailure'>
   /** The live record. */
   settings: LocalSettings
   writeUserSettings(settings: LocalSettings): void
@@ -57,7 +58,11 @@ export function createSharedUse({ settings, ...deps }: SharedUseDeps) {
     documentGone: demoMode.documentGone,
     getDemoProfile: () => demoProfile,
     loadDemoProfile: loadProfile,
-    waysOut: closeInKiosk(deps.waysOut, () => isKioskWindow(settings), explainKiosk),
+    waysOut: closeInKiosk(
+      deps.waysOut,
+      () => isKioskWindow(settings),
+      () => explainKiosk(deps.events),
+    ),
 
     /** For another product mode. A profile that can't be used leaves the old one in place. */
     reloadDemoProfile() {
@@ -70,7 +75,7 @@ export function createSharedUse({ settings, ...deps }: SharedUseDeps) {
   }
 }
 
-function explainKiosk() {
+function explainKiosk({ emitFailure }: Pick<EventBus, 'emitFailure'>) {
   emitFailure({
     code: 'demo-mode/no-way-out',
     category: 'setup',

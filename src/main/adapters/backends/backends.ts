@@ -4,9 +4,8 @@ import { HUB_SERVICES } from '../../../common/lib/backends.ts'
 import { LOCAL_LLM_SERVICES } from '../../../common/lib/chat/localServices.ts'
 import type { RequiredModel } from '../../../common/types/preset.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
-import { emitServiceUpdate, getKernelEventWindow } from '../../kernel/events/eventBus.ts'
+import type { EventBus } from '../../kernel/events/eventBus.ts'
 import { isSharedAllUsersInstall, packagedResourcesRoot } from '../../kernel/resources/resourcesRoot.ts'
-import { typedSend } from '../../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
 import { refuseNewBackends } from '../install/processes/ownedProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
@@ -20,13 +19,14 @@ interface BackendsDeps extends Pick<
   BackendHost,
   'settings' | 'persistSettings' | 'versions' | 'betweenTurns' | 'modelFolder' | 'mediaDir' | 'windowOrigin' | 'askUser'
 > {
+  events: Pick<EventBus, 'emitServiceUpdate' | 'tellWindow'>
   recipes?: ServiceRecipe[]
   effects?: RegistryEffects
 }
 
 export type Backends = ReturnType<typeof createBackends>
 
-export function createBackends({ recipes = serviceRecipes, effects, ...host }: BackendsDeps) {
+export function createBackends({ events, recipes = serviceRecipes, effects, ...host }: BackendsDeps) {
   const { settings } = host
   const registry = new ApiServiceRegistryImpl(log, effects)
   let isFinished = false
@@ -82,11 +82,8 @@ export function createBackends({ recipes = serviceRecipes, effects, ...host }: B
         installRoot: root,
         toolsDir: root,
         isSharedInstall: isSharedAllUsersInstall,
-        publish: emitServiceUpdate,
-        warnUser(message) {
-          const window = getKernelEventWindow()
-          if (window && !window.destroyed) typedSend(window, 'show-toast', { type: 'warning', message })
-        },
+        publish: events.emitServiceUpdate,
+        warnUser: (message) => events.tellWindow('show-toast', { type: 'warning', message }),
         log,
         ...host,
       })

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import type { LocalSettings } from '../../../common/types/settings.ts'
 import { findBrowser } from '../../../shell/browser/findBrowser.ts'
 import { openDesktop } from '../../../shell/desktop.ts'
-import { getKernelEventWindow } from '../../kernel/events/eventBus.ts'
+import type { EventBus } from '../../kernel/events/eventBus.ts'
 import { appDataFolder } from '../../kernel/files/appDataFolder.ts'
 import { typedSend } from '../../kernel/wire/ipc.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
@@ -17,6 +17,7 @@ import { createOemDetection } from './oem/oemDetection.ts'
 import { oskirCamvaleRunning } from './oem/oskirCamvale.ts'
 
 export interface HardwareDeps {
+  events: Pick<EventBus, 'tellWindow'>
   /** The live record. */
   settings: LocalSettings
   /** Where the models of a kind lie. */
@@ -25,7 +26,7 @@ export interface HardwareDeps {
 
 export type Hardware = ReturnType<typeof createHardware>
 
-export function createHardware({ settings, modelFolder }: HardwareDeps) {
+export function createHardware({ events, settings, modelFolder }: HardwareDeps) {
   const sampler = createComputeMetricsSampler({ vexmonPath: getVexmonExePath() })
   const desktop = openDesktop()
   const { readRemoteLlamaCppVramInputs } = createRemoteInputs({
@@ -52,10 +53,7 @@ export function createHardware({ settings, modelFolder }: HardwareDeps) {
 
     /** Once the window exists. Ends with the process. */
     startSampling(isWorking: IsWorking) {
-      sampler.setComputeMetricsSink((snapshot) => {
-        const window = getKernelEventWindow()
-        if (window && !window.destroyed) typedSend(window, 'computeMetricsUpdate', snapshot)
-      })
+      sampler.setComputeMetricsSink((snapshot) => events.tellWindow('computeMetricsUpdate', snapshot))
       sampler.startComputeMetricsSampler(isWorking)
     },
   }

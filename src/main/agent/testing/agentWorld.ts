@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { KernelEvent } from '../../../common/types/kernel.ts'
-import * as eventBus from '../../kernel/events/eventBus.ts'
+import { createEventBus } from '../../kernel/events/eventBus.ts'
 import { createOrchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { createUserWaits } from '../../kernel/orchestrator/userWaits.ts'
 import { createAgentMode, type AgentModeDeps } from '../agentMode.ts'
@@ -20,7 +20,8 @@ interface AgentWorldOptions extends Partial<AgentModeDeps> {
 export function createAgentWorld({ server, appData = temporaryFolder(), ...overrides }: AgentWorldOptions) {
   const workspace = temporaryFolder()
   const events: KernelEvent[] = []
-  const stopListening = eventBus.onKernelEvent((event) => void events.push(event))
+  const eventBus = createEventBus()
+  eventBus.onKernelEvent((event) => void events.push(event))
   const lines: string[] = []
   const ends: AgentTurnEnd[] = []
   const write = (message: string) => void lines.push(message)
@@ -120,7 +121,6 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     configOf,
     run,
     toldOf,
-    stopListening,
   }
 }
 

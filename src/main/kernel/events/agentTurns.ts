@@ -5,112 +5,115 @@
 import type { AgentToolImagePayload, AgentTurnSnapshot, KernelEventScope } from '../../../common/types/kernel.ts'
 import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
-import { emitKernelEvent } from './stream.ts'
+import type { EventStream } from './stream.ts'
 
 interface OpenTurn extends Omit<AgentTurnSnapshot, 'toolProgress' | 'toolImages'> {
   toolProgress: Map<string, string>
   toolImages: Map<string, AgentToolImagePayload[]>
 }
 
-/** By session: a session has at most one open turn. */
-const openTurns = new Map<string, OpenTurn>()
-/** Only the window saves answers, and it may have been reloading when the turn ended. */
-const unsavedTurns = new Map<string, OpenTurn>()
+export function createAgentTurnEvents({ emitKernelEvent }: EventStream) {
+  /** By session: a session has at most one open turn. */
+  const openTurns = new Map<string, OpenTurn>()
+  /** Only the window saves answers, and it may have been reloading when the turn ended. */
+  const unsavedTurns = new Map<string, OpenTurn>()
 
-export function beginAgentTurnSnapshot(sessionId: string, turnId: string) {
-  openTurns.delete(sessionId)
-  unsavedTurns.delete(sessionId)
-  openTurns.set(sessionId, {
-    sessionId,
-    turnId,
-    state: 'queued',
-    chunks: [],
-    toolProgress: new Map(),
-    toolImages: new Map(),
-  })
-}
-
-export function emitAgentTurnState(
-  sessionId: string,
-  turnId: string,
-  state: AgentTurnState,
-  pauseReason?: PauseReason,
-) {
-  const reason = state === 'paused' && pauseReason ? { pauseReason } : {}
-  const turn = openTurn(sessionId, turnId)
-  if (turn) {
-    delete turn.pauseReason
-    Object.assign(turn, { state }, reason)
+  function beginAgentTurnSnapshot(sessionId: string, turnId: string) {
+    openTurns.delete(sessionId)
+    unsavedTurns.delete(sessionId)
+    openTurns.set(sessionId, {
+      sessionId,
+      turnId,
+      state: 'queued',
+      chunks: [],
+      toolProgress: new Map(),
+      toolImages: new Map(),
+    })
   }
-  emitKernelEvent({ type: 'agent-turn-state', sessionId, turnId, state, ...reason }, runScope(turnId))
-}
 
-export function emitAgentChunk(sessionId: string, turnId: string, chunk: ZmbxUiMessageChunk) {
-  const turn = openTurn(sessionId, turnId)
-  if (turn) appendMerged(turn.chunks, chunk)
-  emitKernelEvent({ type: 'agent-chunk', sessionId, turnId, chunk }, runScope(turnId))
-}
-
-export function emitAgentToolProgress(
-  sessionId: string,
-  turnId: string,
-  toolCallId: string,
-  toolName: string,
-  text: string,
-) {
-  const turn = openTurn(sessionId, turnId)
-  turn?.toolProgress.set(toolCallId, text)
-  emitKernelEvent({ type: 'agent-tool-progress', sessionId, turnId, toolCallId, toolName, text }, runScope(turnId))
-}
-
-export function emitAgentToolImage(
-  sessionId: string,
-  turnId: string,
-  toolCallId: string,
-  dataUri: string,
-  label: string,
-) {
-  const image: AgentToolImagePayload = { type: 'agent-tool-image', sessionId, turnId, toolCallId, dataUri, label }
-  const turn = openTurn(sessionId, turnId)
-  turn?.toolImages.set(toolCallId, [...(turn.toolImages.get(toolCallId) ?? []), image])
-  emitKernelEvent(image, runScope(turnId))
-}
-
-export function emitAgentTurnDone(sessionId: string, turnId: string) {
-  emitKernelEvent({ type: 'agent-turn-done', sessionId, turnId }, runScope(turnId))
-  const turn = openTurn(sessionId, turnId)
-  if (!turn) return
-  openTurns.delete(sessionId)
-  if (turn.chunks.length > 0) unsavedTurns.set(sessionId, { ...turn, ended: true })
-}
-
-/** A window has the session's answers, or has deleted it. */
-export function forgetEndedAgentTurn(sessionId: string) {
-  unsavedTurns.delete(sessionId)
-}
-
-/** Keeps an open turn's place in the Turn Queue, so that a reloaded history still shows it. */
-export function setAgentQueuePosition(turnId: string, position: number | undefined) {
-  for (const turn of openTurns.values()) {
-    if (turn.turnId !== turnId) continue
-    delete turn.queuePosition
-    if (position !== undefined) turn.queuePosition = position
+  function emitAgentTurnState(sessionId: string, turnId: string, state: AgentTurnState, pauseReason?: PauseReason) {
+    const reason = state === 'paused' && pauseReason ? { pauseReason } : {}
+    const turn = openTurn(sessionId, turnId)
+    if (turn) {
+      delete turn.pauseReason
+      Object.assign(turn, { state }, reason)
+    }
+    emitKernelEvent({ type: 'agent-turn-state', sessionId, turnId, state, ...reason }, runScope(turnId))
   }
-}
 
-/** Those that run, and those whose answer no window has saved yet. */
-export function getAgentTurns(): AgentTurnSnapshot[] {
-  return [...unsavedTurns.values(), ...openTurns.values()].map((turn) => ({
-    ...turn,
-    chunks: [...turn.chunks],
-    toolProgress: Object.fromEntries(turn.toolProgress),
-    toolImages: Object.fromEntries(turn.toolImages),
-  }))
-}
+  function emitAgentChunk(sessionId: string, turnId: string, chunk: ZmbxUiMessageChunk) {
+    const turn = openTurn(sessionId, turnId)
+    if (turn) appendMerged(turn.chunks, chunk)
+    emitKernelEvent({ type: 'agent-chunk', sessionId, turnId, chunk }, runScope(turnId))
+  }
 
-function openTurn(sessionId: string, turnId: string): OpenTurn | undefined {
-  const turn = openTurns.get(sessionId)
-  return turn?.turnId === turnId ? turn : undefined
+  function emitAgentToolProgress(
+    sessionId: string,
+    turnId: string,
+    toolCallId: string,
+    toolName: string,
+    text: string,
+  ) {
+    const turn = openTurn(sessionId, turnId)
+    turn?.toolProgress.set(toolCallId, text)
+    emitKernelEvent({ type: 'agent-tool-progress', sessionId, turnId, toolCallId, toolName, text }, runScope(turnId))
+  }
+
+  function emitAgentToolImage(sessionId: string, turnId: string, toolCallId: string, dataUri: string, label: string) {
+    const image: AgentToolImagePayload = { type: 'agent-tool-image', sessionId, turnId, toolCallId, dataUri, label }
+    const turn = openTurn(sessionId, turnId)
+    turn?.toolImages.set(toolCallId, [...(turn.toolImages.get(toolCallId) ?? []), image])
+    emitKernelEvent(image, runScope(turnId))
+  }
+
+  function emitAgentTurnDone(sessionId: string, turnId: string) {
+    emitKernelEvent({ type: 'agent-turn-done', sessionId, turnId }, runScope(turnId))
+    const turn = openTurn(sessionId, turnId)
+    if (!turn) return
+    openTurns.delete(sessionId)
+    if (turn.chunks.length > 0) unsavedTurns.set(sessionId, { ...turn, ended: true })
+  }
+
+  /** A window has the session's answers, or has deleted it. */
+  function forgetEndedAgentTurn(sessionId: string) {
+    unsavedTurns.delete(sessionId)
+  }
+
+  /** Keeps an open turn's place in the Turn Queue, so that a reloaded history still shows it. */
+  function setAgentQueuePosition(turnId: string, position: number | undefined) {
+    for (const turn of openTurns.values()) {
+      if (turn.turnId !== turnId) continue
+      delete turn.queuePosition
+      if (position !== undefined) turn.queuePosition = position
+    }
+  }
+
+  /** Those that run, and those whose answer no window has saved yet. */
+  function getAgentTurns(): AgentTurnSnapshot[] {
+    return [...unsavedTurns.values(), ...openTurns.values()].map((turn) => ({
+      ...turn,
+      chunks: [...turn.chunks],
+      toolProgress: Object.fromEntries(turn.toolProgress),
+      toolImages: Object.fromEntries(turn.toolImages),
+    }))
+  }
+
+  function openTurn(sessionId: string, turnId: string): OpenTurn | undefined {
+    const turn = openTurns.get(sessionId)
+    return turn?.turnId === turnId ? turn : undefined
+  }
+
+  return {
+    beginAgentTurnSnapshot,
+    emitAgentTurnState,
+    emitAgentChunk,
+    emitAgentToolProgress,
+    emitAgentToolImage,
+    emitAgentTurnDone,
+    forgetEndedAgentTurn,
+    setAgentQueuePosition,
+    getAgentTurns,
+  }
 }
 
 function runScope(runId: string): KernelEventScope {

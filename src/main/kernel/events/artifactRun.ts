@@ -9,48 +9,58 @@ import type {
 } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
 import type { MediaItem } from '../../../common/types/media.ts'
-import { emitKernelEvent } from './stream.ts'
+import type { EventStream } from './stream.ts'
 
-let activeRun: ArtifactRunSnapshot | null = null
+export function createArtifactRunEvents({ emitKernelEvent }: EventStream) {
+  let activeRun: ArtifactRunSnapshot | null = null
 
-export function beginArtifactRunSnapshot(run: Omit<ArtifactRunSnapshot, 'items'>) {
-  activeRun = { ...run, items: [] }
-}
-
-export function emitArtifactPhase(
-  tag: ArtifactRunTag,
-  phase: ArtifactPhase,
-  progress?: ArtifactProgress,
-  error?: string,
-  coded?: CodedText,
-) {
-  const details = { ...(progress && { progress }), ...(error !== undefined && { error }), ...(coded && { coded }) }
-  if (activeRun?.runId === tag.runId) {
-    delete activeRun.progress
-    Object.assign(activeRun, { phase }, details)
+  function beginArtifactRunSnapshot(run: Omit<ArtifactRunSnapshot, 'items'>) {
+    activeRun = { ...run, items: [] }
   }
-  emitKernelEvent({ type: 'artifact-phase', ...runTag(tag), phase, ...details }, runScope(tag))
-}
 
-export function emitArtifactItem(tag: ArtifactRunTag, item: MediaItem) {
-  if (activeRun?.runId === tag.runId) {
-    const index = activeRun.items.findIndex((known) => known.id === item.id)
-    if (index < 0) activeRun.items.push(item)
-    else activeRun.items[index] = item
+  function emitArtifactPhase(
+    tag: ArtifactRunTag,
+    phase: ArtifactPhase,
+    progress?: ArtifactProgress,
+    error?: string,
+    coded?: CodedText,
+  ) {
+    const details = { ...(progress && { progress }), ...(error !== undefined && { error }), ...(coded && { coded }) }
+    if (activeRun?.runId === tag.runId) {
+      delete activeRun.progress
+      Object.assign(activeRun, { phase }, details)
+    }
+    emitKernelEvent({ type: 'artifact-phase', ...runTag(tag), phase, ...details }, runScope(tag))
   }
-  emitKernelEvent({ type: 'artifact-item', ...runTag(tag), item }, runScope(tag))
-}
 
-export function emitArtifactDone(tag: ArtifactRunTag, state: ArtifactOutcome, error?: string) {
-  emitKernelEvent(
-    { type: 'artifact-done', ...runTag(tag), state, ...(error !== undefined && { error }) },
-    runScope(tag),
-  )
-  if (activeRun?.runId === tag.runId) activeRun = null
-}
+  function emitArtifactItem(tag: ArtifactRunTag, item: MediaItem) {
+    if (activeRun?.runId === tag.runId) {
+      const index = activeRun.items.findIndex((known) => known.id === item.id)
+      if (index < 0) activeRun.items.push(item)
+      else activeRun.items[index] = item
+    }
+    emitKernelEvent({ type: 'artifact-item', ...runTag(tag), item }, runScope(tag))
+  }
 
-export function getActiveArtifactRun(): ArtifactRunSnapshot | null {
-  return activeRun && { ...activeRun, items: [...activeRun.items] }
+  function emitArtifactDone(tag: ArtifactRunTag, state: ArtifactOutcome, error?: string) {
+    emitKernelEvent(
+      { type: 'artifact-done', ...runTag(tag), state, ...(error !== undefined && { error }) },
+      runScope(tag),
+    )
+    if (activeRun?.runId === tag.runId) activeRun = null
+  }
+
+  function getActiveArtifactRun(): ArtifactRunSnapshot | null {
+    return activeRun && { ...activeRun, items: [...activeRun.items] }
+  }
+
+  return {
+    beginArtifactRunSnapshot,
+    emitArtifactPhase,
+    emitArtifactItem,
+    emitArtifactDone,
+    getActiveArtifactRun,
+  }
 }
 
 /** Callers hand in their whole request; only the tag's own fields may ride on the event. */

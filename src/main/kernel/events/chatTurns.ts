@@ -5,7 +5,7 @@
  */
 import type { ChatTurnSnapshot, KernelEventScope, KernelQueueEvent } from '../../../common/types/kernel.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
-import { emitKernelEvent, getSequence } from './stream.ts'
+import type { EventStream } from './stream.ts'
 
 type Delta = Extract<ZmbxUiMessageChunk, { type: 'text-delta' | 'reasoning-delta' }>
 
@@ -16,90 +16,102 @@ interface OpenTurn {
 
 const CHAT_DELTA_FLUSH_MS = 32
 
-const openTurns = new Map<string, OpenTurn>()
+export function createChatTurnEvents({ emitKernelEvent, getSequence }: EventStream) {
+  const openTurns = new Map<string, OpenTurn>()
 
-export function beginChatTurnSnapshot(conversationKey: string, turnId: string, promptId?: string) {
-  const key = turnKey(conversationKey, turnId)
-  clearTimeout(openTurns.get(key)?.held?.timer)
-  openTurns.delete(key)
-  openTurns.set(key, { snapshot: { conversationKey, turnId, promptId, chunks: [] } })
-}
-
-export function setChatTurnQueued(event: KernelQueueEvent) {
-  const turn = event.conversationKey && openTurns.get(turnKey(event.conversationKey, event.runKey))
-  if (!turn) return
-  if (event.position === undefined) delete turn.snapshot.queued
-  else turn.snapshot.queued = event
-}
-
-export function emitChatChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk) {
-  const turn = openTurns.get(turnKey(conversationKey, turnId))
-  if (!turn) {
-    sendChunk(conversationKey, turnId, chunk)
-  } else if (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta') {
-    hold(turn, chunk)
-  } else {
-    flush(turn)
-    logAndSend(turn, chunk)
+  function beginChatTurnSnapshot(conversationKey: string, turnId: string, promptId?: string) {
+    const key = turnKey(conversationKey, turnId)
+    clearTimeout(openTurns.get(key)?.held?.timer)
+    openTurns.delete(key)
+    openTurns.set(key, { snapshot: { conversationKey, turnId, promptId, chunks: [] } })
   }
-}
 
-/** The sources that were found for the turn, before its first token. */
-export function emitChatRag(conversationKey: string, turnId: string, sourceText: string | null) {
-  emitKernelEvent({ type: 'chat-rag', conversationKey, turnId, sourceText }, chatScope(conversationKey))
-}
-
-export function endChatTurn(conversationKey: string, turnId: string) {
-  const key = turnKey(conversationKey, turnId)
-  const turn = openTurns.get(key)
-  if (turn) flush(turn)
-  openTurns.delete(key)
-  emitKernelEvent({ type: 'chat-turn-done', conversationKey, turnId }, chatScope(conversationKey))
-}
-
-/** What a running turn has sent so far, and the sequence number at which to go on; nothing for a turn not running. */
-export function getChatTurnChunks(
-  conversationKey: string,
-  turnId: string,
-): { chunks: ZmbxUiMessageChunk[]; sequence: number } | undefined {
-  const turn = openTurns.get(turnKey(conversationKey, turnId))
-  if (!turn) return undefined
-  flush(turn)
-  return { chunks: [...turn.snapshot.chunks], sequence: getSequence() }
-}
-
-export function getActiveChatTurns(): ChatTurnSnapshot[] {
-  return [...openTurns.values()].map((turn) => {
-    flush(turn)
-    return { ...turn.snapshot, chunks: [...turn.snapshot.chunks] }
-  })
-}
-
-function hold(turn: OpenTurn, delta: Delta) {
-  const { held } = turn
-  if (held?.delta.type === delta.type && held.delta.id === delta.id) {
-    held.delta = joinDeltas(held.delta, delta)
-  } else {
-    flush(turn)
-    turn.held = { delta, timer: setTimeout(() => flush(turn), CHAT_DELTA_FLUSH_MS) }
+  function setChatTurnQueued(event: KernelQueueEvent) {
+    const turn = event.conversationKey && openTurns.get(turnKey(event.conversationKey, event.runKey))
+    if (!turn) return
+    if (event.position === undefined) delete turn.snapshot.queued
+    else turn.snapshot.queued = event
   }
-}
 
-function flush(turn: OpenTurn) {
-  const { held } = turn
-  if (!held) return
-  clearTimeout(held.timer)
-  delete turn.held
-  logAndSend(turn, held.delta)
-}
+  function emitChatChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk) {
+    const turn = openTurns.get(turnKey(conversationKey, turnId))
+    if (!turn) {
+      sendChunk(conversationKey, turnId, chunk)
+    } else if (chunk.type === 'text-delta' || chunk.type === 'reasoning-delta') {
+      hold(turn, chunk)
+    } else {
+      flush(turn)
+      logAndSend(turn, chunk)
+    }
+  }
 
-function logAndSend(turn: OpenTurn, chunk: ZmbxUiMessageChunk) {
-  turn.snapshot.chunks.push(chunk)
-  sendChunk(turn.snapshot.conversationKey, turn.snapshot.turnId, chunk)
-}
+  /** The sources that were found for the turn, before its first token. */
+  function emitChatRag(conversationKey: string, turnId: string, sourceText: string | null) {
+    emitKernelEvent({ type: 'chat-rag', conversationKey, turnId, sourceText }, chatScope(conversationKey))
+  }
 
-function sendChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk) {
-  emitKernelEvent({ type: 'chat-chunk', conversationKey, turnId, chunk }, chatScope(conversationKey))
+  function endChatTurn(conversationKey: string, turnId: string) {
+    const key = turnKey(conversationKey, turnId)
+    const turn = openTurns.get(key)
+    if (turn) flush(turn)
+    openTurns.delete(key)
+    emitKernelEvent({ type: 'chat-turn-done', conversationKey, turnId }, chatScope(conversationKey))
+  }
+
+  /** What a running turn has sent so far, and the sequence number at which to go on; nothing for a turn not running. */
+  function getChatTurnChunks(
+    conversationKey: string,
+    turnId: string,
+  ): { chunks: ZmbxUiMessageChunk[]; sequence: number } | undefined {
+    const turn = openTurns.get(turnKey(conversationKey, turnId))
+    if (!turn) return undefined
+    flush(turn)
+    return { chunks: [...turn.snapshot.chunks], sequence: getSequence() }
+  }
+
+  function getActiveChatTurns(): ChatTurnSnapshot[] {
+    return [...openTurns.values()].map((turn) => {
+      flush(turn)
+      return { ...turn.snapshot, chunks: [...turn.snapshot.chunks] }
+    })
+  }
+
+  function hold(turn: OpenTurn, delta: Delta) {
+    const { held } = turn
+    if (held?.delta.type === delta.type && held.delta.id === delta.id) {
+      held.delta = joinDeltas(held.delta, delta)
+    } else {
+      flush(turn)
+      turn.held = { delta, timer: setTimeout(() => flush(turn), CHAT_DELTA_FLUSH_MS) }
+    }
+  }
+
+  function flush(turn: OpenTurn) {
+    const { held } = turn
+    if (!held) return
+    clearTimeout(held.timer)
+    delete turn.held
+    logAndSend(turn, held.delta)
+  }
+
+  function logAndSend(turn: OpenTurn, chunk: ZmbxUiMessageChunk) {
+    turn.snapshot.chunks.push(chunk)
+    sendChunk(turn.snapshot.conversationKey, turn.snapshot.turnId, chunk)
+  }
+
+  function sendChunk(conversationKey: string, turnId: string, chunk: ZmbxUiMessageChunk) {
+    emitKernelEvent({ type: 'chat-chunk', conversationKey, turnId, chunk }, chatScope(conversationKey))
+  }
+
+  return {
+    beginChatTurnSnapshot,
+    setChatTurnQueued,
+    emitChatChunk,
+    emitChatRag,
+    endChatTurn,
+    getChatTurnChunks,
+    getActiveChatTurns,
+  }
 }
 
 /** Reasoning deltas carry when their block started and last went on: the joined one spans both. */

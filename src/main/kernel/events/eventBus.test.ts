@@ -4,15 +4,14 @@ import type { KernelEvent } from '../../../common/types/kernel.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
+import { createEventBus, type EventBus } from './eventBus.ts'
 
-let bus: typeof import('./eventBus.ts')
+let bus: EventBus
 let events: KernelEvent[]
 
-/** The bus is one for the whole process: each test loads its own. */
-beforeEach(async () => {
+beforeEach(() => {
   vi.useFakeTimers()
-  vi.resetModules()
-  bus = await import('./eventBus.ts')
+  bus = createEventBus()
   events = []
   bus.onKernelEvent((event) => void events.push(event))
 })

@@ -3,49 +3,56 @@
  * window that is current at that moment. Nothing is kept for a window that isn't there: it catches up by the snapshot.
  */
 import type { KernelEvent, KernelEventPayload, KernelEventScope } from '../../../common/types/kernel.ts'
-import { KERNEL_EVENT_CHANNEL } from '../../../common/types/manifest.ts'
+import { KERNEL_EVENT_CHANNEL, type PushChannelName, type PushPayload } from '../../../common/types/manifest.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 
 type Tap = (event: KernelEvent) => void
 
-let currentWindow: ShellWindow | undefined
-let sequence = 0
-const taps = new Set<Tap>()
+export type EventStream = ReturnType<typeof createEventStream>
 
-export function setKernelEventWindow(window: ShellWindow | undefined) {
-  currentWindow = window
-}
+export function createEventStream() {
+  let currentWindow: ShellWindow | undefined
+  let sequence = 0
+  const taps = new Set<Tap>()
 
-/** Whoever must reach the window asks each time, so that nobody keeps sending to one that was replaced. */
-export function getKernelEventWindow(): ShellWindow | undefined {
-  return currentWindow
-}
+  return {
+    setKernelEventWindow(window: ShellWindow | undefined) {
+      currentWindow = window
+    },
 
-/** Listens in the main process; the returned function ends it. */
-export function onKernelEvent(tap: Tap): () => void {
-  taps.add(tap)
-  return () => void taps.delete(tap)
-}
+    /** Whoever must reach the window asks each time, so that nobody keeps sending to one that was replaced. */
+    getKernelEventWindow: () => currentWindow,
 
-/** The number of the last event. */
-export function getSequence(): number {
-  return sequence
-}
+    /** For what is no event. Nobody hears it while there is no window. */
+    tellWindow<Name extends PushChannelName>(channel: Name, payload: PushPayload<Name>) {
+      if (currentWindow && !currentWindow.destroyed) currentWindow.push(channel, payload)
+    },
 
-export function emitKernelEvent(payload: KernelEventPayload, scope: KernelEventScope) {
-  const event: KernelEvent = { ...payload, scope, seq: ++sequence }
-  for (const tap of [...taps]) {
-    try {
-      tap(event)
-    } catch (error) {
-      appLoggerInstance.warn(`kernel event tap failed: ${error}`, 'kernel')
-    }
-  }
-  if (!currentWindow || currentWindow.destroyed) return
-  try {
-    currentWindow.push(KERNEL_EVENT_CHANNEL, event)
-  } catch (error) {
-    appLoggerInstance.warn(`kernel event ${event.type} dropped: ${error}`, 'kernel')
+    /** Listens in the main process; the returned function ends it. */
+    onKernelEvent(tap: Tap): () => void {
+      taps.add(tap)
+      return () => void taps.delete(tap)
+    },
+
+    /** The number of the last event. */
+    getSequence: () => sequence,
+
+    emitKernelEvent(payload: KernelEventPayload, scope: KernelEventScope) {
+      const event: KernelEvent = { ...payload, scope, seq: ++sequence }
+      for (const tap of [...taps]) {
+        try {
+          tap(event)
+        } catch (error) {
+          appLoggerInstance.warn(`kernel event tap failed: ${error}`, 'kernel')
+        }
+      }
+      if (!currentWindow || currentWindow.destroyed) return
+      try {
+        currentWindow.push(KERNEL_EVENT_CHANNEL, event)
+      } catch (error) {
+        appLoggerInstance.warn(`kernel event ${event.type} dropped: ${error}`, 'kernel')
+      }
+    },
   }
 }

@@ -2,11 +2,12 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ShellWindow } from '../../../shell/types.ts'
-import { setKernelEventWindow } from '../events/eventBus.ts'
+import type { EventBus } from '../events/eventBus.ts'
 import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 import { WINDOW_REPLACED, type Questions } from '../window/questions.ts'
 
 interface RunningWorkDeps {
+  events: Pick<EventBus, 'setKernelEventWindow'>
   orchestrator: Pick<Orchestrator, 'during' | 'openArtifactRuns' | 'cancelAllArtifactRuns'>
   chat: {
     openChatTurns(): readonly { conversationKey: string }[]
@@ -45,7 +46,7 @@ export function createRunningWork(deps: RunningWorkDeps) {
 
     /** The new window hears what happens. A closed one can't show a run any more. */
     followWindow(window: ShellWindow) {
-      setKernelEventWindow(window)
+      deps.events.setKernelEventWindow(window)
       endWithWindow()
       closeAsk.attachWindow(window)
       window.on('pageDestroyed', () => {

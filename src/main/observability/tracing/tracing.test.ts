@@ -200,7 +200,6 @@ test('the turn of an agent is a trace like any other', async () => {
     '!say Done.',
   ]
   await world.run(answers(...steps), { presetName: 'Coder', capabilities: ['media'] })
-  world.stopListening()
   await tracing.stop()
   expect(collector.tree()).toEqual([
     'Coder · Neon',
@@ -242,7 +241,6 @@ test('a service that never answers costs no turn any time, and the end of the ap
     const world = createChatWorld({ localServer: () => server.baseUrl, tracing: { chatRun } })
     const startedAt = performance.now()
     for (let turn = 0; turn < 100; turn += 1) await world.run(turnRequest('Hello', localModel()))
-    world.stopListening()
     return performance.now() - startedAt
   }
   const without = await timeTurns(false)
