@@ -25,7 +25,8 @@ import { beginInTheme } from './kernel/window/documentTheme.ts'
 import { createMainWindow, fitToScreen } from './kernel/window/mainWindow.ts'
 import { appLoggerInstance as log } from './observability/appLogger.ts'
 import { removeLeftovers, removeSmallPicturesWithoutOriginal, removeUnfinishedWork } from './persist/leftovers.ts'
-import { buildSubsystems, registerRows, type OldestParts } from './subsystems.ts'
+import { registerRows } from './rows/registerRows.ts'
+import { buildSubsystems, type OldestParts } from './subsystems.ts'
 
 /** What the window takes to open once its document has loaded, with room to spare. */
 const OPENING_MS = 500

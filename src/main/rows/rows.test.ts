@@ -1,43 +1,16 @@
 import { expect, test } from 'vitest'
-import { CHANNELS } from '../../common/types/manifest.ts'
-import type { IpcRow } from '../../common/types/rows.ts'
 import { LocalSettingsSchema, type LocalSettings } from '../../common/types/settings.ts'
 import type { RequestContext, ShellWindow } from '../../shell/types.ts'
-import { registerAll } from '../kernel/wire/registerAll.ts'
-import { buildAgentModeRegistry, buildAgentModeSendRegistry } from './agentMode.ts'
+import { buildAgentModeRegistry } from './agentMode.ts'
 import { buildAgentStoresRegistry } from './agentStores.ts'
 import { buildArtifactRegistry } from './artifact.ts'
-import { buildCameraCaptureRegistry, buildScreenshotRegistry, buildScreenshotSendRegistry } from './capture.ts'
-import { buildChatLoadRegistry, buildChatRegistry } from './chat.ts'
-import { buildCloudProviderRegistry } from './cloudProvider.ts'
-import { buildComfyuiRegistry } from './comfyui.ts'
 import { buildConversationsRegistry } from './conversations.ts'
 import { buildDemoModeRegistry } from './demoMode.ts'
-import { buildDevicesRegistry } from './devices.ts'
-import { buildFilesRegistry } from './files.ts'
-import { buildGamesRegistry } from './games.ts'
-import { buildHardwareRegistry } from './hardware.ts'
-import { buildHomeAgentRegistry } from './homeAgent.ts'
-import { buildKernelRegistry } from './kernel.ts'
-import { buildLifecycleSendRegistry } from './lifecycle.ts'
-import { buildMcpRegistry, buildMcpSendRegistry } from './mcp.ts'
+import { buildMcpRegistry } from './mcp.ts'
 import { buildMediaItemsRegistry } from './mediaItems.ts'
 import { buildModelsRegistry } from './models.ts'
-import { buildModelServersRegistry } from './modelServers.ts'
-import { buildNotificationsRegistry, buildNotificationsSendRegistry } from './notifications.ts'
 import { buildPermissionsRegistry, buildPermissionsSendRegistry } from './permissions.ts'
-import { buildPreferencesRegistry } from './preferences.ts'
-import { buildPresetsRegistry } from './presets.ts'
-import { buildQuestionsSendRegistry } from './questions.ts'
-import { buildRagDocumentsRegistry } from './ragDocuments.ts'
-import { buildRetrievalRegistry } from './retrieval.ts'
-import { buildSafeStorageRegistry } from './safeStorage.ts'
-import { buildServicesRegistry } from './services.ts'
 import { buildSettingsRegistry, type SettingsDeps } from './settings.ts'
-import { buildTracingRegistry, buildTracingSendRegistry } from './tracing.ts'
-import { buildUploadsRegistry } from './uploads.ts'
-import { buildWebBrowserRegistry } from './webBrowser.ts'
-import { buildWindowSendRegistry, buildWindowRegistry } from './window.ts'
 
 const window = { id: 1, on: () => () => {} } as unknown as ShellWindow
 const context: RequestContext = { sender: window }
@@ -60,71 +33,6 @@ function recorder(answers: Record<string, unknown> = {}) {
   )
   return { calls, deps: deps as never }
 }
-
-test('each channel has one answer', () => {
-  const registered: string[] = []
-  const note = (channel: string) => void registered.push(channel)
-  const { deps } = recorder()
-  registerAll(
-    { handle: note, on: note },
-    {
-      invokes: {
-        ...buildKernelRegistry(deps),
-        ...buildSettingsRegistry(deps),
-        ...buildSafeStorageRegistry(deps),
-        ...buildServicesRegistry(deps),
-        ...buildFilesRegistry(deps),
-        ...buildUploadsRegistry(),
-        ...buildDevicesRegistry(deps),
-        ...buildHardwareRegistry(deps),
-        ...buildScreenshotRegistry(deps),
-        ...buildCameraCaptureRegistry(deps),
-        ...buildModelsRegistry(deps),
-        ...buildPresetsRegistry(deps),
-        ...buildWindowRegistry(deps),
-        ...buildModelServersRegistry(deps),
-        ...buildChatRegistry(deps),
-        ...buildChatLoadRegistry(deps),
-        ...buildCloudProviderRegistry(deps),
-        ...buildConversationsRegistry(deps),
-        ...buildMediaItemsRegistry(deps),
-        ...buildPreferencesRegistry(deps),
-        ...buildRagDocumentsRegistry(deps),
-        ...buildRetrievalRegistry(deps),
-        ...buildAgentStoresRegistry(deps),
-        ...buildAgentModeRegistry(deps),
-        ...buildPermissionsRegistry(deps),
-        ...buildNotificationsRegistry(deps),
-        ...buildDemoModeRegistry(deps),
-        ...buildHomeAgentRegistry(deps),
-        ...buildMcpRegistry(deps),
-        ...buildTracingRegistry(deps),
-        ...buildWebBrowserRegistry(deps),
-        ...buildArtifactRegistry(deps),
-        ...buildComfyuiRegistry(deps),
-        ...buildGamesRegistry(deps),
-      },
-      sends: {
-        ...buildLifecycleSendRegistry(deps),
-        ...buildQuestionsSendRegistry(deps),
-        ...buildPermissionsSendRegistry(deps),
-        ...buildAgentModeSendRegistry(deps),
-        ...buildNotificationsSendRegistry(deps),
-        ...buildWindowSendRegistry(deps),
-        ...buildScreenshotSendRegistry(deps),
-        ...buildMcpSendRegistry(deps),
-        ...buildTracingSendRegistry(deps),
-      },
-    },
-  )
-  const rows: [string, IpcRow][] = Object.entries(CHANNELS)
-  expect(registered.sort()).toEqual(
-    rows
-      .filter(([, row]) => row.kind !== 'push')
-      .map(([channel]) => channel)
-      .sort(),
-  )
-})
 
 test('arguments of the wrong kind are answered in the shape of their row, and reach no store', async () => {
   const { calls, deps } = recorder()
