@@ -27,7 +27,7 @@ import { getGamesDir, getMediaDir, getPreferencesFile } from './persist/userData
 const SOURCE = 'host-backend'
 /** Knows the window that is open. */
 const eventStream = createEventStream()
-/** Where to get one. */
+/** Where to get a browser, for users who have none. */
 const BROWSERS = process.platform === 'win32' ? 'google.com/chrome\nmicrosoft.com/edge' : 'sudo apt install chromium'
 
 // A terminal that was closed must not end the application with the next line of its log.

@@ -23,9 +23,9 @@ export interface AgentModeDeps
   forgetDeletedSessions(agentDir: string): Promise<void>
 }
 
-/** A turn that was stopped ends in a moment; nothing waits for one that doesn't. */
+/** How long a stopped turn may take to end before nobody waits for it any more. */
 const TURN_ENDS_MS = 3000
-/** At the application's end it may still write what it wants to remember. */
+/** The same at the application's end: an agent may still be writing what it wants to remember. */
 const LAST_TURN_ENDS_MS = 9000
 
 export function createAgentMode(deps: AgentModeDeps) {
@@ -62,7 +62,7 @@ export function createAgentMode(deps: AgentModeDeps) {
     await deps.preview.closeServer()
   }
 
-  /** What the main process keeps of it; its record is another matter. */
+  /** Deletes what the main process keeps of a session. The record that the window shows is deleted elsewhere. */
   async function deleteAgentSession(sessionId: string): Promise<IpcMutationResult> {
     try {
       await retire(sessionId)
@@ -115,12 +115,12 @@ export function createAgentMode(deps: AgentModeDeps) {
     shutdownAgentMode,
     listAgentCapabilities,
     openAgentTurnSessionIds: () => [...state.turns.keys()],
-    /** Of the session's open turn, or the one that the next turn goes on with. */
+    /** The folder in which the session's open turn works, or its next turn would go on. */
     liveWorkspaceOf(sessionId: string): string | undefined {
       const live = state.turns.get(sessionId)?.live ?? state.active
       return live?.sessionId === sessionId ? live.workspaceDir : undefined
     },
-    /** Under the card of the tool, for the user; a tool's result is for the model. */
+    /** Shows the user a picture under the tool's card. The model doesn't get it. */
     showToolImage(sessionId: string, toolCallId: string, dataUri: string, label: string) {
       const turn = state.turns.get(sessionId)
       if (turn) deps.events.emitAgentToolImage(sessionId, turn.turnId, toolCallId, dataUri, label)

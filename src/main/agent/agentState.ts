@@ -19,7 +19,7 @@ export interface UsageTotals {
 /** Where a session's model requests go. */
 export interface ModelLine {
   send: SendModelRequest
-  /** Not when the provider was waited for in vain, or its user's quota is used up. */
+  /** Whether asking again may help: not after a long wait in vain, nor with the user's quota used up. */
   isWorthRetry: boolean
   /** Why the newest request got no answer, or only half of one; what a server refuses stands in its answer. */
   failure?: unknown
@@ -29,7 +29,7 @@ export interface ActiveSession {
   /** A turn whose configuration has another key gets another session. */
   configKey: string
   sessionId: string
-  /** Its links are resolved. */
+  /** The real path, without symbolic links. */
   workspaceDir: string
   session: AgentSession
   measure: TokenMeasure
@@ -38,7 +38,7 @@ export interface ActiveSession {
   line: ModelLine
   /** Asked for every request, so that a change counts from the next one on. */
   sampling?: SamplingBag
-  /** Of every model call of the conversation, also of those that were compacted away. */
+  /** Tokens and costs of all the conversation's model calls, also of those that were compacted away. */
   usage: UsageTotals
   /** What ends the thinking, for users who want it only for the plan. */
   planningEnd?: PlanningEnd
@@ -49,7 +49,7 @@ export interface ActiveSession {
   dispose(): Promise<void>
 }
 
-/** From its start until it has settled. */
+/** A turn of an agent, from its start until all of it has ended. */
 export interface AgentTurn {
   sessionId: string
   turnId: string
@@ -61,7 +61,7 @@ export interface AgentTurn {
   live?: ActiveSession
   onEvent?(event: TranslatedEvent): void
   trace?: TurnTrace
-  /** Text of the application itself for the transcript. */
+  /** Puts a text of the application itself into the transcript. */
   notice?(text: string): void
   /** Takes back the place that the turn gave away for a question to the user. */
   reclaim?(): Promise<void>

@@ -128,7 +128,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
     log,
   })
 
-  /** Of a session whose first turn has not begun there is only the record. */
+  /** The folder that a session works in. Before its first turn only its record tells. */
   async function sessionWorkspaceDir(sessionId: string): Promise<string | undefined> {
     const { readAgentSessionWorkspaceDir } = userData.agentSessions
     return agentMode.liveWorkspaceOf(sessionId) ?? ((await readAgentSessionWorkspaceDir(sessionId)) || undefined)

@@ -17,7 +17,7 @@ import { createMediaTool, type MediaToolDeps } from './tools/mediaTool.ts'
 
 /** How ComfyUI is reached, and the time; tests bring their own. */
 type ComfyMeans = 'client' | 'openSocket' | 'clock'
-/** Of partners, which some workflows use. */
+/** Programs of partners that make the pictures of some workflows. */
 type ImageServers = 'ensureKsrvImageReady' | 'ensureSdCppImageReady'
 
 export interface ArtifactDeps extends Omit<DriveDeps, ComfyMeans | ImageServers>, Partial<Pick<DriveDeps, ComfyMeans>> {

@@ -45,7 +45,7 @@ export function createAnswerMetadata({ model, timings, now, ...figures }: Answer
   const deviceName = typeof model.trace?.deviceName === 'string' ? model.trace.deviceName : undefined
   let usage: ZmbxMetadata['usage']
   let cutOff: ZmbxMetadata['cutOff']
-  /** Of the last call that has ended: a server's first figures for a call are a speed of a million tokens. */
+  /** Timings of the last call that has ended: a server's first figures for a call are a speed of a million tokens. */
   let measured: LlamaCppTimings | undefined
   let sent = ''
 

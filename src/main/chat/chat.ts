@@ -37,7 +37,7 @@ import type { ChatToolBody } from './tools/toolSet.ts'
 import { createWebTools, type ChatWebBrowser } from './tools/webTools.ts'
 
 export interface ChatDeps extends Pick<ChatTurnDeps, 'tracing'> {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: LocalSettings
   secrets: Pick<Secrets, 'encrypt' | 'decrypt'>
   events: EventBus

@@ -192,7 +192,7 @@ function isUsable(path: string): boolean {
   }
 }
 
-/** Those of this installation. */
+/** The model folders of this installation. */
 export function openModelFolders(options: Pick<ModelFoldersDeps, 'log' | 'tellUser'>): PathsManager {
   return new PathsManager({ ...options, ...(isPackaged() ? packagedFiles() : developmentFiles()) })
 }

@@ -173,7 +173,7 @@ export function createAgentSessionFiles(deps: StoreDeps) {
     }
   }
 
-  /** At least one session. */
+  /** Where a portion that begins at `from` ends. It holds at least one session. */
   async function endOfPortion(folder: Place, ids: string[], from: number): Promise<number> {
     let size = 0
     let end = from

@@ -118,7 +118,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
     })
   }
 
-  /** At least one thread, however long. */
+  /** Where a share that ends at `end` begins. It holds at least one thread, however long. */
   async function startOfShare(folder: Place, index: ConversationIndexFile, end: number, most: typeof FIRST_SHARE) {
     const entries = index.threads.slice(Math.max(0, end - most.threads), end)
     const sizes = await Promise.all(entries.map(({ id }) => threads.sizeOf(folder, id)))

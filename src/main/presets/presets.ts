@@ -17,7 +17,7 @@ import {
 import { deleteUserPreset, saveUserPreset } from './userPresets.ts'
 
 export interface PresetsDeps extends Pick<ProductModes, 'getPresetLoadConfig'> {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: LocalSettings
   getDemoProfile(): DemoProfile | null
   userPresetsDir(): string

@@ -28,7 +28,7 @@ export function buildScreenshotSendRegistry(deps: ScreenshotDeps): SendHandlers<
 
 export interface CameraCaptureDeps
   extends Pick<Hardware, 'detectOem'>, Pick<Hardware['camera'], 'oskirCamvaleRunning'> {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: Pick<LocalSettings, 'oemVendorOverride'>
   registerCameraCaptureShortcut(window: ShellWindow): Promise<boolean>
   unregisterCameraCaptureShortcut(): Promise<void>

@@ -11,7 +11,7 @@ import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { UserData } from '../persist/userData.ts'
 
 interface GamesDeps extends Games, Pick<UserData, 'noteVisitorFile'>, Pick<Hardware, 'detectOem'> {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: Pick<LocalSettings, 'oemVendorOverride'>
   /** Answers the failure's text, empty when the file opened. */
   openFileWithSystem(path: string): Promise<string>

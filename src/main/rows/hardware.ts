@@ -8,7 +8,7 @@ export interface HardwareDeps extends Pick<
   Hardware,
   'detectOem' | 'lookAtCompute' | 'computeMetricsProbeReport' | 'readLocalVramInputs' | 'readRemoteVramInputs'
 > {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: Pick<LocalSettings, 'oemVendorOverride'>
   warn(message: string): void
 }

@@ -6,7 +6,7 @@ import type { Mcp } from '../adapters/mcp/mcp.ts'
 import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 
 export interface McpDeps extends Omit<Mcp, 'getMcpServerTools'>, Omit<McpConfigFile, 'loadMcpServers'> {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: Pick<LocalSettings, 'mcpAutoDetectionDismissed'>
   updateSettings(changes: Pick<LocalSettings, 'mcpAutoDetectionDismissed'>): unknown
   /** Whether the application adds this server by itself. */

@@ -6,7 +6,7 @@ import type { Secrets } from '../../shell/system/secrets.ts'
 import { ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 
 export interface SafeStorageDeps {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: Pick<LocalSettings, 'allowPlaintextSecretStorage'>
   updateSettings(changes: Pick<LocalSettings, 'allowPlaintextSecretStorage'>): IpcMutationResult
   secrets: Pick<Secrets, 'isAvailable' | 'usePlainText' | 'backend'>

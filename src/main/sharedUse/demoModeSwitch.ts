@@ -11,7 +11,7 @@ import type { DemoConfigSaveResult, DemoConfigUpdate } from '../../common/types/
 import type { DemoModeConfig } from './demoModeConfig.ts'
 
 export interface DemoModeSwitchDeps {
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: LocalSettings
   config: Pick<DemoModeConfig, 'currentDemoConfig' | 'enterDemoMode' | 'leaveDemoMode' | 'saveDemoConfig'>
   /** Cancels what the window has started, and settles when nothing of it runs any more. */

@@ -22,7 +22,7 @@ interface SharedUseDeps
       'holdUserDataWrites' | 'resumeUserDataWrites' | 'wipeDemoStores' | 'forgetVisitorSettings'
     > {
   events: Pick<EventBus, 'emitFailure'>
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: LocalSettings
   writeUserSettings(settings: LocalSettings): void
   invalidatePresetCatalog(): void

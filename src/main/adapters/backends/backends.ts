@@ -95,7 +95,7 @@ export function createBackends({ events, recipes = serviceRecipes, effects, ...h
       void services()?.startAllSetUpServices()
     },
 
-    /** Those of the settings, after others were in use for a while. */
+    /** Goes back to the devices that the settings name, after a visitor has used others. */
     restoreDevices() {
       for (const [key, device] of Object.entries(settings.lastSelectedDevicePerBackend)) {
         const [name = '', isForSpeech] = key.split(':')
@@ -105,7 +105,7 @@ export function createBackends({ events, recipes = serviceRecipes, effects, ...h
       }
     },
 
-    /** For another address of the model hub. Each goes on by itself. */
+    /** Starts the services anew that download models: the hub has another address now. Nobody waits for them. */
     restartHubServices() {
       for (const name of HUB_SERVICES) {
         const backend = service(name)

@@ -18,7 +18,7 @@ import { oskirCamvaleRunning } from './oem/oskirCamvale.ts'
 
 export interface HardwareDeps {
   events: Pick<EventBus, 'tellWindow'>
-  /** The live record. */
+  /** The machine's settings as they are now, changed in place. */
   settings: LocalSettings
   /** Where the models of a kind lie. */
   modelFolder(kind: string): string | undefined

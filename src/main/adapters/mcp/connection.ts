@@ -139,7 +139,7 @@ function createHttpTransport(config: McpServerConfig): Transport {
   throw new Error('Invalid MCP server config: missing command (stdio) or url (http)')
 }
 
-/** One that was started anew. The protocol has 404 for it; many answer 400, as its first examples do. */
+/** Whether the server has forgotten the session, as after a new start. The protocol has 404 for it; many answer 400. */
 function hasForgotten(error: unknown): boolean {
   if (!(error instanceof SdkHttpError)) return false
   return error.status === 404 || (error.status === 400 && /session/i.test(error.message))

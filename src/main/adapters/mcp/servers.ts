@@ -32,7 +32,7 @@ interface Server {
 
 interface OpenServer {
   connection: McpConnection
-  /** In which it runs. */
+  /** The folder in which the server runs. */
   folder: string
   openCalls: number
   /** As last heard. */

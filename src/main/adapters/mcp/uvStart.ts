@@ -23,7 +23,7 @@ export function mayStandAnywhere(config: McpServerConfig): boolean {
 /** Another way to start a server, after its program has ended with certain words. */
 export interface SecondStart {
   words: RegExp
-  /** Before the package that `uvx` runs. */
+  /** Arguments that go before the package that `uvx` runs. */
   args?: string[]
   env?: Record<string, string>
 }
@@ -45,7 +45,7 @@ const SECOND_STARTS: SecondStart[] = [
   },
 ]
 
-/** Of a second start: it says nothing about the server. */
+/** What uv says when a second start didn't help either. It tells nothing about the server. */
 const IN_VAIN = /No solution found|network was disabled|`UV_OFFLINE`/i
 
 export function resolveStdioCommand(

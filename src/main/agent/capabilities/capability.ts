@@ -12,7 +12,7 @@ import type { SkillSource } from '../tools/skills.ts'
 /** The session that a capability is built for. */
 export interface CapabilityHost {
   sessionId: string
-  /** Its links are resolved. */
+  /** The real path, without symbolic links. */
   workspaceDir: string
   /** What the window offers: media and speech tools. */
   toolSpecs: AgentToolSpec[]
@@ -78,11 +78,11 @@ export interface ResolvedCapability {
   skills: SkillSource[]
 }
 
-/** Of the context window, for the descriptions of all capabilities' tools. */
+/** The share of the context window that the descriptions of all tools may take. */
 const TOOL_SHARE = 0.25
 const LETTERS_IN_TOKEN = 4
 
-/** With what they require, in the order of the catalog. */
+/** The requested capabilities and those that they require, in the order of the catalog. */
 export function expandCapabilityIds(catalog: AgentCapability[], requested: string[]): string[] {
   const byId = new Map(catalog.map((capability) => [capability.id, capability]))
   const wanted = new Set<string>()

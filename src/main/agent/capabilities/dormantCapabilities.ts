@@ -11,7 +11,7 @@ import { estimateToolTokens, type CapabilityHost, type ResolvedCapability } from
 
 export const CAPABILITIES_TOOL_NAME = 'capabilities'
 
-/** Of the context window. */
+/** The share of the context window that the tools may take once more of them are loaded. */
 const LOADED_SHARE = 0.5
 
 const DESCRIPTION =

@@ -89,7 +89,7 @@ function gameTool(host: CapabilityHost, deps: GameStudioDeps): AgentTool {
   }
 }
 
-/** Whatever the model can put right is an answer. */
+/** Says of what is wrong with the model's input in an answer, so that it can put it right. */
 function describeGame(host: CapabilityHost, deps: GameStudioDeps, input: GameToolInput): string {
   const { action, name, description, path } = input
   const { workspaceDir } = host

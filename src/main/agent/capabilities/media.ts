@@ -25,7 +25,7 @@ const DELEGATING = 'media'
 const DIRECT = ['generateImage', 'editImage']
 const NO_TOOLS = 'No media tools are enabled — install or enable a ComfyUI workflow, or switch on a speech tool.'
 
-/** Those that generate; speech is another matter. */
+/** The tools that make pictures, videos and 3D models; those for speech have a capability of their own. */
 export function mediaToolNames({ toolSpecs }: CapabilityHost): string[] {
   return toolSpecs.map(({ name }) => name).filter((name) => name === DELEGATING || DIRECT.includes(name))
 }

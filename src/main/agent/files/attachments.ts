@@ -7,7 +7,7 @@ import { isDeviceName } from '../../kernel/files/windowsNames.ts'
 
 const ATTACHMENTS_DIR = 'attachments'
 
-/** From the path of a file, or its bytes. Answers the copy's path, relative to the workspace. */
+/** Copies a file, given by its path or its bytes, into the workspace. Answers the copy's path there. */
 export async function importAttachment(
   workspaceDir: string,
   name: string,

@@ -5,7 +5,7 @@
 import { z } from 'zod'
 import { PROBE_PATH } from './probeScript.ts'
 
-/** Of the pixels; a canvas with less on it counts as blank. */
+/** A canvas counts as blank when a smaller share of its pixels is drawn. */
 const MIN_INK = 0.0002
 const INPUT = /^(key|pointer|mouse|touch|click)/
 const NO_PROBE =

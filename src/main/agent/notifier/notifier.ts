@@ -44,7 +44,7 @@ type NotificationDelivery = { delivered: true; fileNotSentReason?: string } | { 
 
 interface AnswerTurn extends AgentAnswerOrigin {
   turnId: string
-  /** Its links are resolved. */
+  /** The real path, without symbolic links. */
   workspaceDir: string
   /** Absolute paths of what the turn's tools have made, and of what was sent already. */
   media: string[]

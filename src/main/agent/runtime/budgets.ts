@@ -28,7 +28,7 @@ type Message = AgentSession['messages'][number]
 
 interface MeasuredConversation {
   measure: TokenMeasure
-  /** As its file has them, those included that are no longer sent. */
+  /** All that the session's file holds, also what is no longer sent to the model. */
   messages: readonly Message[]
   /** As the runtime counts, which compares its own numbers. */
   estimateTokens(message: Message): number

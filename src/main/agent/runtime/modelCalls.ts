@@ -241,7 +241,7 @@ function sendFitting(send: SendModelRequest): SendModelRequest {
   }
 }
 
-/** Of its longest text. */
+/** Cuts the middle out of the longest text of a request. */
 function withoutMiddle(body: string): string {
   let longest = ''
   const request: unknown = JSON.parse(body, (_key, value: unknown) => {

@@ -15,7 +15,7 @@ const DENSE = /[\p{Nd}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Scr
 
 export function createTokenMeasure() {
   let ratio = 1
-  /** Of instructions and tools, which no summary shortens. */
+  /** Tokens of the instructions and the tools, which no summary shortens. */
   let fixed = 0
   let newest = 0
 
@@ -27,7 +27,7 @@ export function createTokenMeasure() {
       fixed = own * ratio
       newest = tokens
     },
-    /** Of the newest request. */
+    /** Tokens of the newest request. */
     newest: () => newest,
     fixed: () => fixed,
     of: (message: object): number => weigh(contentOf(message)) * ratio,

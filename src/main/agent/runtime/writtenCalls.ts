@@ -8,7 +8,7 @@ import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { createNesting, DEEPEST } from '../../../common/lib/nesting.ts'
 
-/** Shows the text as it is written, without a hurry. */
+/** Pieces of a call's arguments are joined for this long, which still shows them as they are written. */
 const PAUSE_MS = 100
 const MOST_OF_ONE_NAME = 100
 
@@ -41,7 +41,7 @@ export function mendWrittenCalls(answer: Response, taken: Set<string>): Response
   }
 
   function read(line: string): string {
-    // It ended an event that is held.
+    // An empty line ends an event, and this one's is held back.
     if (held && line.trim() === '') return ''
     const event = callEventIn(line)
     if (!event) return `${handOn()}${line}\n`
@@ -71,7 +71,7 @@ export function mendWrittenCalls(answer: Response, taken: Set<string>): Response
   return new Response(mended, answer)
 }
 
-/** For one answer. The id that a call begins with is its own for good. */
+/** Gives each call of an answer an id of its own, which it keeps in all its pieces. */
 function createNames(taken: Set<string>) {
   const names = new Map<unknown, string>()
   return (call: Json) => {
@@ -133,7 +133,7 @@ function callEventIn(line: string): CallEvent | undefined {
   }
 }
 
-/** Of an event that holds nothing else. */
+/** The piece of a call's arguments in an event that holds nothing else. */
 function pieceIn({ event, choice, delta, calls }: CallEvent): Piece | undefined {
   const [{ id, index, function: called }] = calls.length === 1 ? calls : [{}]
   const isAlone = !choice.finish_reason && !delta.content && !delta.reasoning_content

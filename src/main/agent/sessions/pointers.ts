@@ -12,7 +12,7 @@ import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 
 interface SessionPointer {
   sessionId: string
-  /** Its links are resolved. */
+  /** The real path, without symbolic links. */
   workspaceDir: string
   /** Empty when the runtime named none. */
   sessionFilePath: string

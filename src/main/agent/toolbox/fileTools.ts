@@ -24,7 +24,7 @@ export interface CommandResult {
   /** Shortened, when it is long. */
   output: string
   exitCode: number | null
-  /** It had more seconds than it was given. */
+  /** It was ended because its time was over. */
   timedOut: boolean
 }
 

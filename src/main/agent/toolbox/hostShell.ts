@@ -20,7 +20,7 @@ import { runHostCommand } from './hostCommand.ts'
 import { assertWritableFile, notRegular, reportingHostDenials } from './refusals.ts'
 
 interface HostShellOptions {
-  /** Its links are resolved. */
+  /** The real path, without symbolic links. */
   workspaceDir: string
   writableFiles?: string[]
   /** See unfinished.ts. */

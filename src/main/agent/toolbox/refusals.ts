@@ -2,7 +2,7 @@
 import { posix } from 'node:path'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 
-/** Of a capability that owns its session: its deliverable, and nothing beside it. */
+/** A capability that owns its session lets the agent write the files that it names, and no others. */
 export function assertWritableFile(relativePath: string, writableFiles: string[] | undefined, action: string) {
   const allowed = writableFiles?.map((file) => file.replaceAll('\\', '/').replace(/^\.\//, ''))
   if (!allowed || allowed.includes(relativePath)) return

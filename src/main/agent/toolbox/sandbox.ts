@@ -23,7 +23,7 @@ const SANDBOX_WORKDIR = '/workspace'
 export const SANDBOX_SKILLS_DIR = '/skills'
 
 export interface SandboxOptions {
-  /** Its links are resolved. */
+  /** The real path, without symbolic links. */
   workspaceDir: string
   skills: AgentSkill[]
   writableFiles?: string[]

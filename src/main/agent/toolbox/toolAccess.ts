@@ -11,7 +11,7 @@ import type { ReadDocumentText } from './readableText.ts'
 import { createSandbox } from './sandbox.ts'
 
 export interface AgentToolAccessOptions {
-  /** Its links are resolved. */
+  /** The real path, without symbolic links. */
   workspaceDir: string
   /** The user switched the real shell on, and the application is in developer mode. */
   unsandboxed: boolean

@@ -149,7 +149,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     })
   }
 
-  /** The same, once the model is there. */
+  /** Runs the turn once its model is there. */
   async function runOnSession(
     turn: AgentTurn,
     prompt: string,
@@ -244,7 +244,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     return newestAnswer() !== undefined
   }
 
-  /** In this order, however the turn has ended. */
+  /** Tells everybody of the turn's end, in this order, whatever the end was. */
   async function close(turn: AgentTurn, end: AgentTurnEnd) {
     const { sessionId, turnId, live } = turn
     turn.trace?.end(end.outcome === 'failed' ? end.error : end.outcome === 'cancelled' ? 'Stopped' : undefined)

@@ -24,7 +24,7 @@ export type ArtifactRunInput = ArtifactRunRequest['inputs'][number]
 
 type WorkflowRunParams = Pick<ArtifactRunParams, 'prompt' | 'negativePrompt' | 'inferenceSteps' | 'width' | 'height'>
 
-/** Of those that the workflow needs and that are ready. */
+/** Addresses of the picture servers that the workflow needs and that are ready. */
 export interface ImageServerUrls {
   ksrv?: string
   sdcpp?: string
@@ -147,7 +147,7 @@ async function upload(
   return name
 }
 
-/** Of the data URI. In pieces, between which others have their turn: a large photo takes half a second. */
+/** A checksum of the data URI, made in pieces so that others have their turn: a large photo takes half a second. */
 async function digest(bytes: Buffer, type: string): Promise<string> {
   const hash = createHash('sha256').update(`data:${type};base64,`)
   for (let at = 0; at < bytes.length; at += PIECE_BYTES) {

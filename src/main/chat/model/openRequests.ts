@@ -6,7 +6,7 @@
 export function createOpenRequests() {
   let open = 0
 
-  /** Counts from the call on. */
+  /** Sends a request and counts it, until its answer has been read. */
   async function during(send: () => Promise<Response>): Promise<Response> {
     open += 1
     let ended = false

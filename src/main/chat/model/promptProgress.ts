@@ -34,7 +34,7 @@ export function createPromptProgress(
   }
 }
 
-/** Of what the server doesn't know yet. Absent: the event is about something else. */
+/** How much the server has read of what is new to it in the prompt. Nothing when the event is about something else. */
 export function readPromptProgress(event: unknown): number | undefined {
   const { total, cache, processed } = isRecord(event) && isRecord(event.prompt_progress) ? event.prompt_progress : {}
   if (typeof total !== 'number' || typeof cache !== 'number' || typeof processed !== 'number') return undefined

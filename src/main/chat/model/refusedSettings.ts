@@ -22,7 +22,7 @@ const REFUSAL = /unsupported|unrecognized|unknown|deprecated|forbidden|not (?:su
 const NO_EYES =
   /unknown variant `image_url`|value must be a string|image input|image_url is only supported|not support images?\b/i
 
-/** By a filter of the provider. */
+/** How providers say that their filter has refused a prompt. */
 const FLAGGED = /content_filter|content management policy|input was flagged|content_policy/i
 /** An answer of fewer tokens is none. */
 const LEAST_ROOM = 256

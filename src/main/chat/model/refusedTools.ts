@@ -24,7 +24,7 @@ export interface RefusedToolsDeps {
 type Send = (body: string) => Promise<Response>
 
 const REFUSALS = new Set([400, 422, 500])
-/** Of the context: what is left then is no room for a conversation. */
+/** Tools that take this share of the context leave no room for a conversation. */
 const FULL = 0.8
 
 export function createToolSieve({ originOfTool, tellRefusedTool }: RefusedToolsDeps) {

@@ -24,7 +24,7 @@ export function createEventStream() {
     /** Whoever must reach the window asks each time, so that nobody keeps sending to one that was replaced. */
     getKernelEventWindow: () => currentWindow,
 
-    /** For what is no event. Nobody hears it while there is no window. */
+    /** Sends the window what isn't an event. Nothing happens while there is no window. */
     tellWindow<Name extends PushChannelName>(channel: Name, payload: PushPayload<Name>) {
       if (currentWindow && !currentWindow.destroyed) currentWindow.push(channel, payload)
     },

@@ -30,7 +30,7 @@ export function replaceFileSync(path: string, content: string | Uint8Array, mode
   }
 }
 
-/** One that another program holds for a moment must not pass for a damaged one. */
+/** Tries for a while: a file that another program holds for a moment must not pass for a damaged one. */
 export function readTextSync(path: string): string {
   return withPatienceSync(() => readFileSync(path, 'utf8'), READING)
 }

@@ -4,7 +4,7 @@ import { detect } from 'chardet'
 
 /** Enough to tell encodings apart. */
 const SAMPLE_BYTES = 64 * 1024
-/** By what a file of them begins with. */
+/** Encodings in which each letter takes two bytes, by the mark that such a file begins with. */
 const WIDE_LETTERS: Record<string, string> = { fffe: 'utf-16le', feff: 'utf-16be' }
 
 /** Nothing for bytes that are no text; they may be those of a whole model, so they are only glanced at. */

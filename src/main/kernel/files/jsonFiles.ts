@@ -127,7 +127,7 @@ export async function setFileAside(file: string): Promise<void> {
   await withPatience(() => rename(file, copy))
 }
 
-/** The same while nobody writes: the file stays where it is. Answers the copy's path. */
+/** Keeps a copy of an unusable file that nobody is about to write over. Answers the copy's path. */
 export async function keepCopy(file: string): Promise<string> {
   const copy = await nameOfCopy(file)
   await copyFile(file, copy)

@@ -4,7 +4,7 @@
  */
 import { cpSync, existsSync, rmSync } from 'node:fs'
 
-/** Of a file or a folder. */
+/** `owners`: the path of the owner's file or folder; `copy`: that of the visitor's. */
 export function visitorsCopy(owners: () => string, copy: string, isVisitor: () => boolean) {
   const forget = () => rmSync(copy, { recursive: true, force: true })
   // A run that was cut off may have left one.

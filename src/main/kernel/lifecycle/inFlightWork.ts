@@ -43,7 +43,7 @@ export function createInFlightWork(deps: InFlightWorkDeps) {
       rendererWork = work
     },
 
-    /** Of what the main process itself works on. */
+    /** Whether the main process itself is working on anything. */
     isAny(): boolean {
       const { openAgentTurnSessionIds, openChatTurns, openTextRequests, openArtifactRuns } = deps
       return [openAgentTurnSessionIds, openChatTurns, openTextRequests, openArtifactRuns].some(

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { IpcFail, IpcMutationResult, IpcOkWith, IpcStatusError } from '../../../common/types/rows.ts'
 import { ipcErrorText, ipcFail } from './ipc.ts'
 
-/** Of work that has an answer of its own, also for most of its failures. */
+/** For work that answers in the row's own form, also most of its failures. */
 export async function answered<Answer>(work: () => Answer | Promise<Answer>): Promise<Answer | IpcFail> {
   try {
     return await work()
@@ -24,7 +24,7 @@ export function okWith<Fields extends object>(work: () => Promise<Fields>): Prom
   return answered(async () => ({ success: true, ...(await work()) }))
 }
 
-/** Of the rows that read or upload a whole store: they tell "never written" from "could not be read". */
+/** For rows that read or upload a whole store: they tell "never written" from "could not be read". */
 export async function wholeStore<Bootstrap>(work: () => Promise<Bootstrap>): Promise<Bootstrap | IpcStatusError> {
   try {
     return await work()

@@ -23,7 +23,7 @@ export interface TurnTrace extends Pick<RunTrace, 'step'> {
   follow(event: AgentSessionEvent): void
   /** The body of a request to the model, as it is sent. */
   noteRequest(body: string): void
-  /** Of the call whose answer has just been read to its end. */
+  /** Takes the figures of the call whose answer has just been read to its end. */
   noteCallStats(stats: InferenceCallStats): void
   end(error?: string): void
 }

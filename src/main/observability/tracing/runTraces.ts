@@ -39,7 +39,7 @@ interface RunStart {
   /** Asked again whenever a span ends: an agent may think less after its plan, and rename its game. */
   describe(): { context?: TraceContext; identity?: AgentRunIdentity }
   input?: unknown
-  /** Of the conversation, or the agent's session: viewers show its turns together. */
+  /** The key of the conversation, or the id of the agent's session: viewers show its turns together. */
   conversation?: string
   /** The tool call that this run serves. Its trace goes on then. */
   withinToolCall?: string
@@ -49,7 +49,7 @@ interface RunStart {
 interface ModelRequestFacts {
   model?: string
   messages?: unknown
-  /** Those that it could call. */
+  /** The tools that the model could call. */
   tools?: unknown
 }
 
@@ -351,7 +351,7 @@ interface WindowSpanStart {
   name: string
   attributes?: Attributes
   input?: unknown
-  /** Of another span of the window. */
+  /** The id of another span of the window. */
   parentId?: string
 }
 

@@ -27,7 +27,7 @@ export interface ServerFacts {
   serverArgs?: string
 }
 
-/** Of one model call. */
+/** Figures of one model call. */
 export interface InferenceCallStats {
   prefillTokensPerSecond?: number
   generationTokensPerSecond?: number

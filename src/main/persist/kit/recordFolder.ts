@@ -40,9 +40,9 @@ interface RecordStore<Stored, Index> {
 interface RecordFolder<Stored, Index> {
   /** Nothing for a record that is missing, unreadable or not what it should be. */
   read(folder: Place, id: string): Promise<Stored | undefined>
-  /** Of its file; 0 without one. */
+  /** The size of the record's file; 0 without one. */
   sizeOf(folder: Place, id: string): Promise<number>
-  /** The same for many, in their order. */
+  /** Reads many records, in the order of their ids. */
   readAll(folder: Place, ids: string[]): Promise<(Stored | undefined)[]>
   /** Gets what is stored, if it can be used, and answers what to store, if anything. */
   save<Result extends Stored | undefined>(

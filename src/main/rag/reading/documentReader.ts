@@ -10,7 +10,7 @@ import type { DocumentFile, ReadDocument } from './readDocument.ts'
 export type ReadingResult = { document: ReadDocument } | { error: string }
 
 interface ReaderLimits {
-  /** At the same time; further documents wait. */
+  /** How many documents are read at the same time; further ones wait. */
   readers: number
   megabytes: number
 }

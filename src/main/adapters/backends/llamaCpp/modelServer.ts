@@ -19,7 +19,7 @@ import { isGpuLayerFlag } from './parameters.ts'
 import { ServerOutput } from './serverOutput.ts'
 
 const memoryFailureMarkers = ['failed to allocate', 'out of memory', 'failed to create context']
-/** Of a model that would fill the card. What its flags leave open the server then changes by itself. */
+/** How the server says that the model would fill the card. It then chooses by itself what the flags leave open. */
 const FULL_CARD = 'cannot meet free memory target'
 
 /** What a server was launched with; another wish means another launch. */

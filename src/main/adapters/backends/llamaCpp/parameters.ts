@@ -102,7 +102,7 @@ export function withoutDrafting(args: string[]): string[] | undefined {
   return rest && (withoutDrafting(rest) ?? rest)
 }
 
-/** And no negative number. */
+/** A negative number begins with a dash, too. */
 function isFlag(token: string): boolean {
   return /^-\D/.test(token)
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
 import type { SkillSource } from '../../tools/skills.ts'
 
-/** Those of the memory folder first, then those of each project. The first of a name counts. */
+/** The skills of the memory folder first, then those of each project. Of two with one name the first counts. */
 export function readLearnedSkills(agentDir: string): SkillSource[] {
   const projects = join(agentDir, 'projects-memory')
   const roots = [

@@ -34,7 +34,7 @@ const SETTINGS = {
   autoConsolidate: true,
 }
 const REVIEW_TAKES_MS = 30_000
-/** While the application ends, or another session waits. */
+/** The limit for a review while the application ends, or another session waits. */
 const LAST_REVIEW_TAKES_MS = 8000
 const MANY_NOTES = 50
 const CORRECTION = /^(no\b|nope|wrong|stop\b|actually|i said|i told you|don't|do not|never|always|not like)/i

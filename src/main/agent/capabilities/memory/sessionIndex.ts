@@ -115,7 +115,7 @@ function fileOf(agentDir: string): string {
   return join(agentDir, 'memory', 'sessions.db')
 }
 
-/** Of one of the runtime's session files: a message on each line. */
+/** Reads one of the runtime's session files, which has a message on each line. */
 function messagesIn(file: string): { date: string; role: string; text: string }[] {
   return file.split('\n').flatMap((line) => {
     const entry = parse(line)

@@ -37,7 +37,7 @@ export function readDocx(bytes: Uint8Array): string {
 class TextReader {
   readonly #numberParagraph: NumberParagraph
   readonly #notes: Map<string, XmlElement>
-  /** By the note's key. A note may name others, and a damaged file even itself. */
+  /** What marks each note in the text, by the note's key. A note may name others, and a damaged file even itself. */
   readonly #marks = new Map<string, string>()
   /** The boxes and notes of the present paragraph, which follow it. */
   #beside: string[] = []
