@@ -318,11 +318,10 @@ test.runIf(process.platform !== 'win32')('tells that a drive takes no files of t
 
 test('reports a slow download at most ten times a second, and never the same percent twice', async () => {
   behave({ bytesPerSecond: 4_000_000 })
-  const times: number[] = []
+  const begun = performance.now()
   const percents: unknown[] = []
   for await (const { type, percent, ...rest } of service.download([model()])) {
     if (type !== 'download_model_progress') continue
-    times.push(performance.now())
     percents.push(percent)
     expect(rest).toEqual({
       repo_id: name,
@@ -333,7 +332,7 @@ test('reports a slow download at most ten times a second, and never the same per
   }
   expect(percents).toEqual([...new Set(percents)].sort((a, b) => Number(a) - Number(b)))
   expect(percents.length).toBeGreaterThan(3)
-  expect((times.at(-1)! - times[0]!) / (times.length - 1)).toBeGreaterThan(95)
+  expect(percents.length).toBeLessThan((performance.now() - begun) / 100 + 2)
 })
 
 test.runIf(process.platform === 'linux')('needs no more memory for a large model', async () => {

@@ -292,7 +292,7 @@ speechTest.each([
 })
 
 speechTest('whoever waits for a transcription can ask how far it is', async () => {
-  const service = await start('whisper-backend', { FAKE_RUN_SECONDS: '1', FAKE_TRANSCRIPT: 'One two three' })
+  const service = await start('whisper-backend', { FAKE_RUN_SECONDS: '2', FAKE_TRANSCRIPT: 'One two three' })
   const done = async () =>
     ((await (await service.call('/api/progress/mine')).json()) as { data: { done: number } }).data.done
   const transcription = transcribe(service, hum({ seconds: 28 * 8 }), undefined, undefined, 'mine')
@@ -303,13 +303,14 @@ speechTest('whoever waits for a transcription can ask how far it is', async () =
 
 speechTest('a transcription that nobody waits for ends at its next word', async () => {
   const service = await start('whisper-backend', { FAKE_RUN_SECONDS: '30', FAKE_TRANSCRIPT: 'word '.repeat(300) })
-  const abandoned = transcribe(service, hum({ seconds: 2 }), undefined, { signal: AbortSignal.timeout(500) })
-  await expect(abandoned).rejects.toThrow()
-  const started = Date.now()
-  const next = transcribe(service, hum({ seconds: 2 }), undefined, { signal: AbortSignal.timeout(1500) })
-  await expect.poll(() => service.engineCalls().filter(({ heard }) => heard).length).toBe(2)
-  await expect(next).rejects.toThrow()
-  expect(Date.now() - started).toBeLessThan(10_000)
+  // Each takes half a minute, so the second is heard only because the first has ended.
+  for (const count of [1, 2]) {
+    const caller = new AbortController()
+    const abandoned = transcribe(service, hum({ seconds: 2 }), undefined, { signal: caller.signal })
+    await expect.poll(() => service.engineCalls().filter(({ heard }) => heard).length).toBe(count)
+    caller.abort()
+    await expect(abandoned).rejects.toThrow()
+  }
 })
 
 speechTest.each<Kind>(['qwen3-tts-backend', 'whisper-backend'])(

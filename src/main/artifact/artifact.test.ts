@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import {
@@ -102,7 +101,8 @@ test('previews show how a picture grows, without the pictures that it is made fr
 test.each(['renders', 'waits for its post', 'opens its socket'])(
   'a cancelled run that %s frees ComfyUI at once',
   async (when) => {
-    const runs = await createRuns({ behaviour: when === 'waits for its post' ? { postMs: 400 } : { nodeMs: 300 } })
+    const behaviour = when === 'waits for its post' ? { postMs: 1500 } : { holdsAt: 'EmptyImage' }
+    const runs = await createRuns({ behaviour })
     const running = runs.artifact.startArtifactRun(payload(dummyImage, { batchSize: 3 }))
     if (when === 'renders') await expect.poll(() => runs.phases.includes('running')).toBe(true)
     if (when === 'waits for its post') await expect.poll(async () => (await runs.prompts()).length).toBeGreaterThan(0)
@@ -112,6 +112,7 @@ test.each(['renders', 'waits for its post', 'opens its socket'])(
     expect(runs.items.slice(-3).map(({ state }) => state)).toEqual(['stopped', 'stopped', 'stopped'])
 
     await expect.poll(() => runs.queueLength()).toBe(0)
+    await runs.comfy.behave({ holdsAt: null })
     const next = await runs.artifact.startArtifactRun(payload(dummyImage))
     expect(next.state).toBe('completed')
     expect(await runs.queueLength()).toBe(0)
@@ -188,7 +189,7 @@ test.each([
   ['is stopped', {}],
   ['is refused', { width: 0 }],
 ])("what is queued in ComfyUI's own page outlives a run that %s", async (how, params) => {
-  const runs = await createRuns({ behaviour: { nodeMs: 250 } })
+  const runs = await createRuns({ behaviour: { holdsAt: 'EmptyImage' } })
   const ask = async <Answer>(path: string, body?: object) => {
     const headers = { Authorization: 'Bearer loopback', 'Content-Type': 'application/json' }
     const options = body && { method: 'POST', body: JSON.stringify(body) }
@@ -207,6 +208,7 @@ test.each([
     runs.artifact.cancelActiveArtifactRun()
   }
   expect((await running).state).toBe(how === 'is stopped' ? 'cancelled' : 'failed')
+  await runs.comfy.behave({ holdsAt: null })
   await runs.artifact.gpuFree()
   await expect.poll(() => runs.queueLength()).toBe(0)
   const history = await ask<Record<string, { status: { status_str: string } }>>('/history')
@@ -241,7 +243,7 @@ test.each([
   ['failed', 'The ComfyUI backend stopped unexpectedly.'],
   ['stopping', 'ComfyUI is not running'],
 ])('a ComfyUI that ends fails the run at once: %s', async (status, error) => {
-  const runs = await createRuns({ behaviour: { nodeMs: 5000 } })
+  const runs = await createRuns({ behaviour: { holdsAt: 'EmptyImage' } })
   const running = runs.artifact.startArtifactRun(payload(dummyImage))
   await expect.poll(() => runs.phases.includes('running')).toBe(true)
   runs.setStatus(status)
@@ -315,7 +317,7 @@ test('starts ComfyUI when it has to, and gives up as soon as that fails', async 
   for (const status of ['failed', 'stopped']) {
     runs.service.currentStatus = 'starting'
     const waiting = runs.artifact.startArtifactRun(payload(dummyImage))
-    await delay(20)
+    await expect.poll(runs.isWatched).toBe(true)
     runs.setStatus(status)
     expect(await waiting).toMatchObject({
       state: 'failed',

@@ -32,6 +32,8 @@ export const initialBehaviour = {
   nodeMs: 0,
   loadMs: 0,
   stepMs: 0,
+  /** Waits in nodes of this class, or after this step of a sampler, until the run is interrupted or this is changed. */
+  holdsAt: null,
   /** By class: the fields of the error that such a node ends with, such as `exception_type`. */
   fail: {},
   /** A type of message at which it ends as if it had crashed, or closes the socket and goes on rendering. */

@@ -170,8 +170,9 @@ test('fails at a damaged model, and at a file outside its folder', async () => {
 })
 
 test('an interrupt counts from the next node on, so in the last one it is lost', async () => {
-  await comfy.behave({ nodeMs: 100 })
+  await comfy.behave({ holdsAt: 'ImageScale' })
   const stopped = await run(graph({ 1: { color: 1 } }), '2')
+  await comfy.behave({ holdsAt: null })
   const finished = await run(graph({ 1: { color: 2 } }), '3')
   expect([stopped.slice(-3), finished.slice(-3)]).toEqual([
     ['executing 3', 'execution_interrupted 3', 'executing'],

@@ -78,6 +78,7 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
           // A node that has begun comes to its end, and after the last one nothing can be interrupted any more.
           if (interrupted) throw new Interrupted()
           const inputs = inputsOf(prompt, node, results)
+          await mayGoOn(class_type)
           await delay(isLoader(class_type) ? behaviour.loadMs : behaviour.nodeMs)
           if (behaviour.fail?.[class_type]) throw Object.assign(new Error(), { comfy: behaviour.fail[class_type] })
           if (isSampler(class_type)) await sample(node, inputs, say, progress, { id, client })
@@ -128,7 +129,12 @@ export function createQueue({ folders, behaviour, tell, tellPreview, tellAll }) 
       progress(step, steps, 'running')
       say('progress', { value: step, max: steps, node })
       tellPreview(client, await preview(picture, step, steps), { node_id: node, prompt_id: id })
+      await mayGoOn(step)
     }
+  }
+
+  async function mayGoOn(place) {
+    while (behaviour.holdsAt === place && !interrupted) await delay(10)
   }
 
   return {

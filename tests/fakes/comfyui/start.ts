@@ -11,6 +11,7 @@ export interface FakeComfyBehaviour {
   nodeMs?: number
   loadMs?: number
   stepMs?: number
+  holdsAt?: string | number | null
   fail?: Record<string, { exception_type?: string; exception_message?: string }>
   crashAt?: string | null
   closeSocketAt?: string | null

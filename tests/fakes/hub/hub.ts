@@ -25,6 +25,8 @@ export interface FileBehaviour {
   breakAt?: number[]
   /** Nothing comes after this place any more, and the connection stays open. */
   stallAt?: number
+  /** Nothing comes after this place before the test says so. */
+  pause?: { at: number; until: Promise<unknown> }
   /** Of each connection. */
   bytesPerSecond?: number
   /** More of them at a time are refused. */
@@ -172,7 +174,7 @@ async function sendFile(
   request: IncomingMessage,
   response: ServerResponse,
   content: string | number,
-  { breakAt = [], stallAt: stall, bytesPerSecond, damaged, ignoresRange, status, page }: FileBehaviour = {},
+  { breakAt = [], stallAt: stall, pause, bytesPerSecond, damaged, ignoresRange, status, page }: FileBehaviour = {},
 ) {
   if (status) return response.writeHead(status).end()
   if (page) return response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(page)
@@ -191,6 +193,7 @@ async function sendFile(
   async function* pieces() {
     let at = start
     for (const whole of piecesOf(content, start, end, bytesPerSecond && Math.ceil(bytesPerSecond / 20))) {
+      if (pause && at >= pause.at) await pause.until
       const limit = Math.min(...[...breakAt, stallAt ?? Infinity].filter((place) => place >= at))
       const piece = Buffer.from(whole.subarray(0, limit - at))
       if (damaged && at === 0) piece[0]! ^= 1

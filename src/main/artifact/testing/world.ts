@@ -104,6 +104,7 @@ export async function createRuns(
     artifact,
     service,
     setStatus,
+    isWatched: () => watchers.size > 0,
     phases,
     codes,
     errors,
