@@ -60,6 +60,8 @@ interface AgentsDeps {
   findShell: FindShell
 }
 
+export type Agents = ReturnType<typeof createAgents>
+
 export function createAgents({ events, userData, retrieval, chat, artifact, userWaits, ...deps }: AgentsDeps) {
   const { mediaUrlPath } = deps
   const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'))

@@ -1,37 +1,32 @@
 /** Running agents: their turns, the files in their workspaces, and the tools that only the window can run. */
-import {
-  AgentModeTurnConfigSchema,
-  type AgentCapabilityInfo,
-  type AgentCapabilityListingOptions,
-  type AgentModeTurnConfig,
-} from '../../common/types/agent.ts'
+import { AgentModeTurnConfigSchema } from '../../common/types/agent.ts'
 import type { AgentMediaFileAction, AgentMediaFileRef } from '../../common/types/media.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import type { agentModeRows } from '../../common/types/rows/agentMode.ts'
-import type { ShellWindow } from '../../shell/types.ts'
+import type { Agents } from '../agent/agents.ts'
 import { answered, demand, mutation, okWith, parseArgument } from '../kernel/wire/answers.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlers, type SendHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
+import type { UserData } from '../persist/userData.ts'
 
-export interface AgentModeDeps {
+export interface AgentModeDeps
+  extends
+    Pick<
+      Agents,
+      | 'startAgentTurn'
+      | 'cancelAgentTurn'
+      | 'resetAgentSession'
+      | 'deleteAgentSession'
+      | 'importAttachment'
+      | 'listAgentCapabilities'
+      | 'submitAgentToolResult'
+    >,
+    Pick<UserData['agentSessions'], 'deleteAgentSessionRecord'>,
+    Pick<UserData['channelMessages'], 'forgetSessionMessages'> {
   /** False while Shared Use forbids it; an agent turn is tool calling throughout. */
   toolCallingAllowed(): boolean
-  /** Answers when the turn is over. */
-  startAgentTurn(turnId: string, prompt: string, config: AgentModeTurnConfig): Promise<IpcMutationResult>
-  cancelAgentTurn(sessionId: string, turnId?: string): void
-  resetAgentSession(): Promise<void>
-  /** The session's record and index entry; throws for an unusable id. */
-  deleteAgentSessionRecord(sessionId: string): Promise<IpcMutationResult>
-  /** The session's runtime state: its open turn, the runtime's files, its preview. */
-  deleteAgentSession(sessionId: string): Promise<IpcMutationResult>
-  /** A later reply to one of the session's channel messages is told that the session is gone. */
-  forgetSessionMessages(sessionId: string): Promise<void>
-  /** Answers the copy's path, relative to the workspace. */
-  importAttachment(workspaceDir: string, name: string, source: string | Uint8Array): Promise<string>
-  mediaFileAction(ref: AgentMediaFileRef, action: AgentMediaFileAction, window: ShellWindow): Promise<IpcMutationResult>
+  mediaFileAction: ReturnType<Agents['createMediaFileActions']>
   openWorkspaceFolder(dir: string): Promise<void>
-  listAgentCapabilities(options: AgentCapabilityListingOptions): Promise<AgentCapabilityInfo[]>
-  submitAgentToolResult(requestId: string, result: unknown, error?: string): void
   warn: Log['warn']
 }
 

@@ -1,23 +1,18 @@
 /** Media runs from the window's panels. The window names no owner: what it submits belongs to the panel. */
 import { z } from 'zod'
-import type { MediaResponsePayload } from '../../common/types/asks.ts'
-import {
-  ArtifactRunRequestSchema,
-  type ArtifactRunOptions,
-  type ArtifactRunPayload,
-  type ArtifactRunResult,
-} from '../../common/types/media.ts'
+import { ArtifactRunRequestSchema } from '../../common/types/media.ts'
 import type { artifactRows } from '../../common/types/rows/artifact.ts'
+import type { Artifact } from '../artifact/artifact.ts'
+import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
+import type { Questions } from '../kernel/window/questions.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
-export interface ArtifactDeps {
-  /** Answers when the run has settled; never rejects. */
-  submitArtifactRun(run: ArtifactRunPayload, options: ArtifactRunOptions): Promise<ArtifactRunResult>
-  /** Wherever the run stands. */
-  cancelArtifactRun(runId: string): void
-  cancelActiveArtifactRun(): void
-  handleMediaResponse(payload: MediaResponsePayload): void
+export interface ArtifactDeps
+  extends
+    Pick<Orchestrator, 'submitArtifactRun' | 'cancelArtifactRun'>,
+    Pick<Artifact, 'cancelActiveArtifactRun'>,
+    Pick<Questions, 'answer'> {
   warn: Log['warn']
 }
 
@@ -34,6 +29,6 @@ export function buildArtifactRegistry(deps: ArtifactDeps): InvokeHandlers<typeof
     },
     'artifact:cancel': (_context, runId) =>
       typeof runId === 'string' && runId !== '' ? deps.cancelArtifactRun(runId) : deps.cancelActiveArtifactRun(),
-    'artifact:respond': (_context, payload) => deps.handleMediaResponse(payload),
+    'artifact:respond': (_context, payload) => deps.answer(payload),
   }
 }

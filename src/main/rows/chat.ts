@@ -1,26 +1,15 @@
 /** Chat turns and the answers to the questions of chat tools; the turns themselves stream as kernel events. */
-import type { ChatAnswerPayload } from '../../common/types/asks.ts'
-import {
-  ChatReadinessSchema,
-  type ChatReadinessArgs,
-  type ChatSummarizeRequest,
-  type ChatTurnRequest,
-  type ChatTurnResume,
-  type ChatTurnSubmitResult,
-} from '../../common/types/chat.ts'
+import { ChatReadinessSchema } from '../../common/types/chat.ts'
 import type { chatRows, chatLoadRows } from '../../common/types/rows/chat.ts'
+import type { Chat } from '../chat/chat.ts'
+import type { Questions } from '../kernel/window/questions.ts'
 import { mutation, okWith } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 
-export interface ChatDeps {
-  /** Validates the request, starts the turn and answers before it runs. */
-  submitChatTurn(request: ChatTurnRequest): Promise<ChatTurnSubmitResult>
-  /** null: the conversation has no live turn. */
-  resumeChatTurn(conversationKey: string): ChatTurnResume | null
-  cancelChatTurn(conversationKey: string, turnId: string): void
-  handleChatAnswer(payload: ChatAnswerPayload): void
-  summarizeConversationText(request: ChatSummarizeRequest): Promise<string>
-}
+export interface ChatDeps
+  extends
+    Pick<Chat, 'submitChatTurn' | 'resumeChatTurn' | 'cancelChatTurn' | 'summarizeConversationText'>,
+    Pick<Questions, 'answer'> {}
 
 export function buildChatRegistry(deps: ChatDeps): InvokeHandlers<typeof chatRows> {
   return {
@@ -33,16 +22,13 @@ export function buildChatRegistry(deps: ChatDeps): InvokeHandlers<typeof chatRow
       deps.cancelChatTurn(conversationKey, turnId)
       return { success: true }
     },
-    'chat:answer': (_context, payload) => deps.handleChatAnswer(payload),
+    'chat:answer': (_context, payload) => deps.answer(payload),
     'chat:summarize': (_context, request) =>
       okWith(async () => ({ data: await deps.summarizeConversationText(request) })),
   }
 }
 
-interface ChatLoadDeps {
-  rememberChatBackendLoad(args: ChatReadinessArgs): void
-  setLastChatBackendLoadActive(active: boolean): void
-}
+type ChatLoadDeps = Pick<Chat, 'rememberChatBackendLoad' | 'setLastChatBackendLoadActive'>
 
 /** The window tells which model it would load; it comes back after media runs have had the GPU. */
 export function buildChatLoadRegistry(deps: ChatLoadDeps): InvokeHandlers<typeof chatLoadRows> {

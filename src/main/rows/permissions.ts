@@ -1,30 +1,15 @@
 /** Consent: what the window asks for, the grants that settle a question in advance, and the answers to questions. */
 import { isRecord } from '../../common/lib/isRecord.ts'
 import type { PauseReason, PauseReasonKind } from '../../common/types/lifecycle.ts'
-import {
-  PermissionGrantOriginSchema,
-  type DownloadConsentOptions,
-  type PermissionGrant,
-  type PermissionGrantOrigin,
-  type PermissionsPromptResponse,
-  type VramWarningRequest,
-} from '../../common/types/permissions.ts'
+import { PermissionGrantOriginSchema } from '../../common/types/permissions.ts'
 import type { permissionsRows } from '../../common/types/rows/permissions.ts'
 import { duringPage } from '../kernel/window/duringPage.ts'
+import type { Questions } from '../kernel/window/questions.ts'
 import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import { ipcErrorText, type InvokeHandlers, type SendHandlers } from '../kernel/wire/ipc.ts'
+import type { Permissions } from '../permissions/permissions.ts'
 
-export interface PermissionsDeps {
-  /** Rejects with an error whose `cancelled` is true when the user declined. */
-  requestDownloadConsent(models: unknown[], options: DownloadConsentOptions & { signal: AbortSignal }): Promise<unknown>
-  requestVramWarningConsent(request: VramWarningRequest, signal: AbortSignal): Promise<boolean>
-  listGrants(): Promise<PermissionGrant[]>
-  grant(key: string, origin: PermissionGrantOrigin): Promise<PermissionGrant>
-  revoke(key: string): Promise<void>
-  restore(previous: PermissionGrant): Promise<PermissionGrant>
-  migrateGrants(incoming: Record<string, PermissionGrant>): Promise<unknown>
-  handlePermissionsPromptResponse(response: PermissionsPromptResponse): void
-}
+export interface PermissionsDeps extends Permissions, Pick<Questions, 'answer'> {}
 
 export function buildPermissionsRegistry(deps: PermissionsDeps): InvokeHandlers<typeof permissionsRows> {
   return {
@@ -71,7 +56,7 @@ export function buildPermissionsRegistry(deps: PermissionsDeps): InvokeHandlers<
         demand(isRecord(incoming), 'migrate payload must be an object')
         return deps.migrateGrants(incoming)
       }),
-    'permissions:respond': (_context, payload) => deps.handlePermissionsPromptResponse(payload),
+    'permissions:respond': (_context, payload) => deps.answer(payload),
   }
 }
 

@@ -145,7 +145,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         defaultParameters: { comfyUi: COMFYUI_DEFAULT_PARAMETERS, llamaCpp: LLAMACPP_DEFAULT_PARAMETERS },
       }),
       ...buildModelServersRegistry({ services, log }),
-      ...buildChatRegistry({ ...chat, handleChatAnswer: answer }),
+      ...buildChatRegistry({ ...chat, answer }),
       ...buildChatLoadRegistry(chat),
       ...buildCloudProviderRegistry({ ...chat, ...chat.keys }),
       ...buildSafeStorageRegistry({
@@ -168,7 +168,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildArtifactRegistry({
         ...subsystems.orchestrator,
         ...subsystems.artifact,
-        handleMediaResponse: answer,
+        answer,
         warn: log.warn.bind(log),
       }),
       ...buildComfyuiRegistry({ ...backends, openExternal: waysOut.openExternal }),
@@ -191,7 +191,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildMediaItemsRegistry(userData.mediaItems),
       ...buildPreferencesRegistry(userData.preferences),
       ...buildRagDocumentsRegistry(userData.ragDocuments),
-      ...buildPermissionsRegistry({ ...subsystems.permissions, handlePermissionsPromptResponse: answer }),
+      ...buildPermissionsRegistry({ ...subsystems.permissions, answer }),
       ...buildMcpRegistry({ ...subsystems.mcp, ...subsystems.mcpConfig, settings, updateSettings, isAutoDetectId }),
       ...buildGamesRegistry({
         ...subsystems.games,
