@@ -39,7 +39,8 @@ test('while an answer is written the keyboard stays in the prompt, turns pages a
   // The same word again and again would be taken for a model that has lost its way.
   const words = Array.from({ length: 3000 }, (_, index) => ((index * 7919) % 100_003).toString(36))
   await ask(page, `!say ${words.join(' ')}`, '!wait 60000')
-  await expect.poll(async () => (await answer.boundingBox())?.height).toBeGreaterThan(2000)
+  // Whole, so that it no longer grows.
+  await expect.poll(() => answer.innerText()).toContain(words.at(-1))
   const prompt = (await readAccessTree(page)).find(({ isFocused }) => isFocused)
   expect(prompt).toMatchObject({ role: 'textbox', name: 'Prompt' })
   const place = async () => (await answer.boundingBox())!.y

@@ -39,11 +39,13 @@ afterAll(async () => {
 })
 
 test('a model that an answer needs is downloaded with a yes from the phone', async () => {
-  hub.behave(`unsloth/Qwen3.5-9B-GGUF/${MODEL}`, { bytesPerSecond: 8 * MB })
+  const isTold = Promise.withResolvers<void>()
+  hub.behave(`unsloth/Qwen3.5-9B-GGUF/${MODEL}`, { pause: { at: 12 * MB, until: isTold.promise } })
   await phone.say('Does the last train wait?')
   await phone.hears('I need to download')
   await phone.page.getByRole('button', { name: 'Confirm' }).click()
   await phone.hears(/Downloading .* — \d+%/)
+  isTold.resolve()
   await phone.hears('Download complete.')
   await phone.hears('You said: Does the last train wait?')
 })

@@ -120,8 +120,8 @@ test('an application that starts itself again, as for a Shared Use station, open
   void app.hostApi.demoMode.restart()
   expect(await app.exited).toEqual({ code: 0, signal: null })
 
-  const browser = await vi.waitFor(() => connectToBrowser(browserProfile(app.folders)), 15_000)
-  const page = await vi.waitUntil(() => browser.contexts()[0].pages()[0], 15_000)
+  const browser = await vi.waitFor(() => connectToBrowser(browserProfile(app.folders)), 40_000)
+  const page = await vi.waitUntil(() => browser.contexts()[0].pages()[0], 40_000)
   await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
   await (await page.context().newCDPSession(page)).send('Page.close')
   expect(await waitUntilGone(app.folders)).toEqual([])

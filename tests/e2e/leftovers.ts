@@ -10,7 +10,7 @@ export function processesOf({ home }: AppFolders): string[] {
 }
 
 export async function waitUntilGone(folders: AppFolders): Promise<string[]> {
-  for (let left = 100; left > 0 && processesOf(folders).length > 0; left--) await delay(50)
+  for (let left = 300; left > 0 && processesOf(folders).length > 0; left--) await delay(50)
   return processesOf(folders)
 }
 

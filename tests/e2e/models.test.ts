@@ -82,11 +82,9 @@ test('a model is downloaded with consent, stopped, and taken up again where it s
     await agree()
   }
   await openLibrary('second.gguf')
-  hub.behave('maker/second-GGUF/second.gguf', { bytesPerSecond: 8 * MB })
+  hub.behave('maker/second-GGUF/second.gguf', { stallAt: 12 * MB })
   await download()
-  await dialog()
-    .getByText(/[3-9]\d\.\d+% Download speed/)
-    .waitFor()
+  await dialog().getByText('50%').waitFor()
   await dialog().getByRole('button', { name: 'Cancel' }).click()
   await dialog().waitFor({ state: 'detached' })
   await expect.poll(() => hub.sending).toEqual([])
@@ -120,12 +118,11 @@ test('a chat asks for the model that it lacks, shows its download, and answers w
   // Who ends the application meanwhile can ask again, and the download goes on.
   app = await app.restart()
   page = app.page
-  hub.behave('maker/first-GGUF/first.gguf', { bytesPerSecond: 16 * MB })
+  hub.behave('maker/first-GGUF/first.gguf')
   await ask(page, 'Hello')
   await agree()
-  await card().waitFor()
-  await card().waitFor({ state: 'detached' })
   await page.getByRole('main').getByText('You said: Hello').waitFor()
+  await card().waitFor({ state: 'detached' })
 })
 
 test('what a stopped download leaves on the disk can be deleted', async () => {

@@ -6,6 +6,7 @@ import { chromium, type BrowserContextOptions, type Page } from 'playwright-core
 import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import type { App } from './app.ts'
+import { ask, choosePreset, promptField } from './prompt.ts'
 
 export const PASSWORD = 'kettle-moss'
 
@@ -77,12 +78,8 @@ export async function letAgentAsk({ page, hostApi }: App, workspace: string, que
   // The system's own dialog for folders is out of a test's reach.
   await hostApi.agentMode.writeWorkspaceState({ workspaceDir: workspace, lastWorkspaceByKind: { pick: workspace } })
   await page.reload()
-  const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
-  await prompt.waitFor()
-  // By the keyboard: a page that is still filling moves the buttons away from a resting pointer.
-  await page.getByRole('button', { name: 'Chat', exact: true }).press('ArrowUp')
-  await page.getByRole('button', { name: 'Agent Maker', exact: true }).click()
+  await promptField(page).waitFor()
+  await choosePreset(page, 'Chat', 'Agent Maker')
   await page.getByRole('button', { name: 'Agent Maker Settings' }).waitFor()
-  await prompt.fill(`!call notify_user ${JSON.stringify({ message: question })}\n!then\n!say Asked.`)
-  await prompt.press('Enter')
+  await ask(page, `!call notify_user ${JSON.stringify({ message: question })}`, '!then', '!say Asked.')
 }

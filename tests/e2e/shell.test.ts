@@ -281,15 +281,22 @@ test('a long path to the folder for temporary files keeps no window from opening
   await open()
 })
 
-test('a home with an umlaut keeps no window from opening, also under a language that is not installed', async () => {
+test('a home with an umlaut holds up no window, also under a language that is not installed', async () => {
+  const openingTakes = async (changes?: Partial<ShellOptions>) => {
+    const begun = performance.now()
+    await open(true, changes)
+    return performance.now() - begun
+  }
+  const usual = await openingTakes()
+  await shell.close()
   vi.stubEnv('LANG', 'xx_XX.UTF-8')
   vi.stubEnv('LC_ALL', undefined)
   const home = join(folder, 'Jürgen')
   mkdirSync(home)
   for (const name of ['HOME', 'TMPDIR']) vi.stubEnv(name, home)
-  await open(true, { profileFolder: join(home, 'browser') })
   // Such a page hung for at least five seconds.
-}, 4_500)
+  expect((await openingTakes({ profileFolder: join(home, 'browser') })) - usual).toBeLessThan(4500)
+})
 
 test('a file with an umlaut in its name can be attached, also under a language that is not installed', async () => {
   vi.stubEnv('LANG', 'xx_XX.UTF-8')

@@ -2,7 +2,6 @@
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import type { WebBrowserState } from '../../src/common/types/webBrowser.ts'
 import { createWebBrowser } from '../../src/main/adapters/webBrowser/webBrowser.ts'
@@ -113,9 +112,15 @@ test('a page can neither ask the user, nor load files, nor hold up who comes nex
 })
 
 test('a page whose script never ends is left behind when the next one of its site is opened', async () => {
-  pages['/ends-never'] = '<title>Busy</title>Words<script>setTimeout(() => { for (;;); }, 500)</script>'
+  const hasBegun = Promise.withResolvers<void>()
+  const isRead = Promise.withResolvers<void>()
+  pages['/read'] = (response) => void isRead.promise.then(() => response.end())
+  pages['/begins'] = (response) => response.end('', hasBegun.resolve)
+  pages['/ends-never'] =
+    '<title>Busy</title>Words<script>fetch("/read").then(() => fetch("/begins")).then(() => { for (;;); })</script>'
   expect((await browser.navigate(`${address}/ends-never`)).title).toBe('Busy')
-  await delay(600)
+  isRead.resolve()
+  await hasBegun.promise
   const askedAt = performance.now()
   expect((await browser.navigate(`${address}/story`)).title).toBe('Story')
   expect(performance.now() - askedAt).toBeLessThan(10_000)

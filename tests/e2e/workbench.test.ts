@@ -7,6 +7,7 @@ import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
 import { installFakeComfyUi, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { startApp, type App } from './app.ts'
 import { findFaults } from './axe.ts'
+import { behave } from './comfyUi.ts'
 import { paintOver } from './maskEditor.ts'
 import { ask, choosePreset, promptField } from './prompt.ts'
 
@@ -39,12 +40,13 @@ async function start(preset: string, behaviour = {}): Promise<void> {
 }
 
 test('a sentence becomes a picture; a killed application has kept it, and a deleted one stays away', async () => {
-  await start('draft-image', { stepMs: 700 })
+  await start('draft-image', { holdsAt: 2 })
   await button('Image Gen').click()
   await ask(app.page, 'A small boat')
   await app.page.getByText('Generating 2/4').waitFor()
   await expect.poll(() => result().getAttribute('src')).toMatch(/^data:image\/jpeg/)
-  await expect.poll(() => result().getAttribute('src'), { interval: 10, timeout: 10_000 }).toMatch(/^zmbx-media:/)
+  await behave(app, { holdsAt: null })
+  await expect.poll(() => result().getAttribute('src')).toMatch(/^zmbx-media:/)
   // What it knows of the picture is on the disk a moment later.
   await expect.poll(() => existsSync(join(app.folders.media, 'records', 'index.json'))).toBe(true)
   app.process.kill('SIGKILL')
@@ -93,7 +95,7 @@ test('what is painted over, and not cleared, is what ComfyUI paints anew, and is
   await button('Clear the mask').click()
   await paintOver(app.page)
   await ask(app.page, 'A lighthouse')
-  await expect.poll(() => middleRow(0), { timeout: 10_000 }).toEqual({ left: 135, right: 185, of: 300 })
+  await expect.poll(() => middleRow(0)).toEqual({ left: 135, right: 185, of: 300 })
 
   await button('Open Mask Editor').click()
   const painted = () =>
@@ -111,7 +113,7 @@ test('a picture stays where it was put on its larger canvas, step by step', asyn
   for (let step = 0; step < 3; step += 1) await picture.press('ArrowRight')
   await button('Done').click()
   await ask(app.page, 'The open sea')
-  await expect.poll(() => middleRow(255), { timeout: 10_000 }).toEqual({ left: 322, right: 622, of: 896 })
+  await expect.poll(() => middleRow(255)).toEqual({ left: 322, right: 622, of: 896 })
 })
 
 /** Where the only uploaded picture with a hole in it has this alpha, in its middle row. */
