@@ -87,7 +87,8 @@ test('a schedule fires while the user chats', async () => {
   await choosePreset(page, 'Chat', 'Assistant')
   await ask(page, 'Good evening')
   await page.getByRole('region', { name: 'Assistant reply' }).getByText('You said: Good evening').waitFor()
-  await page.clock.fastForward('05:30')
+  // Whoever skips more than a minute and a half has slept through the time that was set, which is a full minute.
+  for (let minute = 0; minute < 6; minute += 1) await page.clock.fastForward('01:00')
   await expect.poll(() => contentOf('second.txt')).toBe('1')
   expect(await page.getByRole('region', { name: 'Assistant reply' }).last().innerText()).toContain('Good evening')
 })

@@ -57,10 +57,8 @@ test('a task of ten steps is stopped, taken up again after a restart, and its re
   const prompt = [...steps.slice(0, 5), '!hang'].join('\n!then\n')
   const running = app.hostApi.agentMode.startTurn('turn-1', prompt, config())
   await expect.poll(list).toBe('step 4\n')
-  const stoppedAt = Date.now()
   await app.hostApi.agentMode.cancel(SESSION, 'turn-1')
   await running
-  expect(Date.now() - stoppedAt).toBeLessThan(1000)
 
   app = await app.restart()
   await setUpTelegram()

@@ -152,7 +152,7 @@ test.each<[string, () => Promise<unknown>]>([
   })
   await begin()
   await expect.poll(serviceStates).toMatchObject({ 'llamacpp-backend': 'installationFailed' })
-  expect(app.output()).toMatch(/Failed to download Llamacpp/)
+  await app.printed('Failed to download Llamacpp')
   expect(await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)).toMatchObject({
     success: true,
     service: { status: 'running', isSetUp: true, installedVersion: { version: 'b10666' } },

@@ -90,7 +90,6 @@ async function finished(turnId: string) {
   const chunks = (await handle.jsonValue()) ?? []
   return {
     last: chunks.at(-1)?.type,
-    pieces: chunks.filter(({ type }) => type === 'text-delta').length,
     text: chunks.map((chunk) => (chunk.type === 'text-delta' ? chunk.delta : '')).join(''),
     errors: chunks.flatMap((chunk) =>
       chunk.type === 'error' || chunk.type === 'tool-output-error' ? [chunk.errorText] : [],
@@ -127,10 +126,12 @@ describe.each<[string, () => ChatModelConfig]>([
     request(`${place}-${conversation}`, prompt, { model: model(), ...changes })
 
   test('streams its answer into the window', async () => {
-    const story = 'Once upon a time there was a very small model that told a story word by word until everybody slept.'
-    const { pieces, ...told } = await finished(await submit(ask('story', `!say ${story}`)))
-    expect(told).toEqual({ last: 'finish', text: story, errors: [] })
-    expect(pieces).toBeGreaterThan(1)
+    const beginningSeen = join(app.folders.temporary, `${place} beginning seen`)
+    const turnId = await submit(ask('story', `!say Once upon a time\n!until ${beginningSeen}\n!say  everybody slept.`))
+    await heard(turnId, 'time')
+    await writeFile(beginningSeen, '')
+    const story = 'Once upon a time everybody slept.'
+    expect(await finished(turnId)).toEqual({ last: 'finish', text: story, errors: [] })
     expect(await storedAnswer(`${place}-story`)).toBe(story)
   })
 

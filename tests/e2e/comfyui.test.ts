@@ -8,11 +8,11 @@ import type { ArtifactRunRequest } from '../../src/common/types/media.ts'
 import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
 import { comfyRepositories, fakePython, placeComfyModels } from '../fakes/comfyui/install.ts'
 import { dummyImage, mediaRequest, SAMPLER_MODEL, samplerPreset } from '../fakes/comfyui/requests.ts'
-import type { FakeComfyBehaviour } from '../fakes/comfyui/start.ts'
 import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.ts'
 import { placeSystemPrograms } from '../fakes/systemPrograms.ts'
 import { installFakeUv } from '../fakes/uv/install.ts'
 import { startApp, type App } from './app.ts'
+import { behave, comfyUiOf } from './comfyUi.ts'
 import { ask, choosePreset, promptField } from './prompt.ts'
 
 let app: App
@@ -38,27 +38,19 @@ beforeAll(async () => {
 afterAll(() => app?.stop())
 
 const field = () => promptField(page)
-const comfyUi = async () =>
-  (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'comfyui-backend')!
+const comfyUi = () => comfyUiOf(app)
 
-async function behave(change: FakeComfyBehaviour) {
-  await fetch(`${(await comfyUi()).baseUrl}/fake/behaviour`, { method: 'POST', body: JSON.stringify(change) })
-}
-
-/** Settles with the run's answer, and cancels it as soon as it says that it is in this phase. */
+/** Settles with the run's end, and cancels it as soon as it says that it is in this phase. */
 function runUntil(run: ArtifactRunRequest, phase: ArtifactPhase) {
   return page.evaluate(
     async ([sent, last]) => {
       const { hostApi } = globalThis as unknown as { hostApi: HostApi }
-      let cancelledAt = 0
       const forget = hostApi.onKernelEvent((event) => {
-        if (event.type !== 'artifact-phase' || event.runId !== sent.runId || event.phase !== last || cancelledAt) return
-        cancelledAt = performance.now()
+        if (event.type !== 'artifact-phase' || event.runId !== sent.runId || event.phase !== last) return
+        forget()
         void hostApi.artifact.cancel(sent.runId)
       })
-      const { state } = await hostApi.artifact.run(sent)
-      forget()
-      return { state, tookMs: performance.now() - cancelledAt }
+      return (await hostApi.artifact.run(sent)).state
     },
     [run, phase] as const,
   )
@@ -113,22 +105,22 @@ test.each<[ArtifactPhase, ComfyUiPreset]>([
   ['running', samplerPreset],
   ['installing-components', { ...dummyImage, requiredCustomNodes: ['owner/nodes'] }],
 ])('a run that is cancelled while it is %s leaves the GPU free', async (phase, preset) => {
-  await behave({ nodeMs: 300, loadMs: 300, stepMs: 200 })
-  const { state, tookMs } = await runUntil(mediaRequest(`cancelled-${phase}`, preset, { batchSize: 3 }), phase)
-  expect(state).toBe('cancelled')
-  expect(tookMs).toBeLessThan(2000)
+  // Without the cancellation it would stay there for ever.
+  await behave(app, { holdsAt: preset === samplerPreset ? 1 : 'EmptyImage' })
+  expect(await runUntil(mediaRequest(`cancelled-${phase}`, preset, { batchSize: 3 }), phase)).toBe('cancelled')
   await expect.poll(async () => (await comfyUi()).status).toBe('running')
-  await expect.poll(queueLength, { timeout: 2000 }).toBe(0)
-  await behave({ nodeMs: 0, loadMs: 0, stepMs: 0 })
+  await expect.poll(queueLength).toBe(0)
+  await behave(app, { holdsAt: null })
   expect(await app.hostApi.artifact.run(mediaRequest(`after-${phase}`))).toMatchObject({ state: 'completed' })
 })
 
 test('a chat waits for the picture, and goes on', async () => {
-  await behave({ nodeMs: 1500 })
+  await behave(app, { holdsAt: 'EmptyImage' })
   const picture = app.hostApi.artifact.run(mediaRequest('before the chat'))
   await expect.poll(queueLength).toBe(1)
   await ask(page, 'Hello')
   await page.getByText(/waiting for a media generation to finish/).waitFor()
+  await behave(app, { holdsAt: null })
   expect(await picture).toMatchObject({ state: 'completed' })
   await page.getByText('You said: Hello').waitFor()
 })

@@ -153,8 +153,8 @@ describe.each([1, 2])('round %i', (round) => {
     }
     await choosePreset(page, 'Chat', 'Agent Maker')
     const edits = [{ oldText: `Dear ${round - 1}`, newText: `Dear ${round}` }]
-    await ask(page, call('edit', { path: 'letter.txt', edits }), '!then', '!say Done.')
-    await page.getByText('Done.', { exact: true }).last().waitFor()
+    await ask(page, call('edit', { path: 'letter.txt', edits }), '!then', `!say Letter ${round} is written.`)
+    await page.getByText(`Letter ${round} is written.`, { exact: true }).waitFor()
     expect(await readFile(join(workspace, 'letter.txt'), 'utf8')).toBe(`Dear ${round}`)
     expect(await offeredTools()).toContain('media')
   })
