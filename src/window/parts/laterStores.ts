@@ -80,18 +80,7 @@ export interface LaterStores {
     /** What a run is doing; nothing when none is open. */
     labelFor(view: ToolMediaView): string | undefined
   }
-  gallery: {
-    generatedImages: readonly MediaItem[]
-    /** null or `new`: the blank canvas. */
-    selectedGeneratedImageId: string | null
-    selectedEditedImageId: string | null
-    selectedVideoId: string | null
-    syncSelectedReferenceImage(): void
-    setBlocked(id: string, isNsfwBlocked: boolean): void
-    copyImageAsInputForMode(item: ImageMediaItem, mode: 'imageEdit'): Promise<unknown>
-    deleteImage(id: string): void
-    deleteAllImagesForMode(mode: WorkflowModeType): void
-  }
+  /** With the gallery of what was made there. */
   imagePanel: {
     processing: boolean
     /** A stop was asked for, and the run hasn't ended. */
@@ -104,10 +93,18 @@ export interface LaterStores {
     /** Of the active preset; writing `current` saves it. */
     comfyInputs: readonly ComfyDynamicInputWithCurrent[]
     addGalleryItem(item: MediaItem): void
-    selectedEditedImageId: string | null
-    selectedVideoId: string | null
     /** Takes over what is stored for the active preset. */
     loadSettingsForActivePreset(): Promise<void> | void
+    generatedImages: readonly MediaItem[]
+    /** null or `new`: the blank canvas. */
+    selectedGeneratedImageId: string | null
+    selectedEditedImageId: string | null
+    selectedVideoId: string | null
+    syncSelectedReferenceImage(): void
+    setBlocked(id: string, isNsfwBlocked: boolean): void
+    copyImageAsInputForMode(item: ImageMediaItem, mode: 'imageEdit'): Promise<unknown>
+    deleteImage(id: string): void
+    deleteAllImagesForMode(mode: WorkflowModeType): void
   }
   homeAgent: {
     notificationRoute: NotificationRoute

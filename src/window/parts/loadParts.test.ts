@@ -18,18 +18,18 @@ beforeEach(() => void freshWindow())
 afterEach(() => void vi.restoreAllMocks())
 
 test('a part comes with its texts, stores, views and components, where the window reads them', async () => {
-  const gallery = { generatedImages: [] } as unknown as NonNullable<typeof laterStores.gallery>
+  const imagePanel = { generatedImages: [] } as unknown as NonNullable<typeof laterStores.imagePanel>
   const Mark = { props: ['at'], template: '', render: () => 'a mark' }
   const media: PartModule = {
     english: { COM_CLOSE: 'Shut' },
     part: {
-      start: () => ({ gallery }),
+      start: () => ({ imagePanel }),
       views: { video: { component: Mark, key: 'video' } },
       places: { titleBar: [Mark] },
     },
   }
   vi.spyOn(parts.media, 'load').mockResolvedValue(media as never)
-  const isThere = computed(() => laterStores.gallery !== undefined)
+  const isThere = computed(() => laterStores.imagePanel !== undefined)
   const titleBar = mount(PartsIn, { props: { place: 'titleBar' } })
   expect([isThere.value, titleBar.text(), laterView('video')]).toEqual([false, '', undefined])
 

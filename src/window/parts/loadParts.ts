@@ -49,7 +49,6 @@ const HOMES: Record<keyof LaterStores, PartName> = {
   sessionPrompts: 'agents',
   answerSessions: 'agents',
   artifactRuns: 'media',
-  gallery: 'media',
   imagePanel: 'media',
   mediaModels: 'media',
   models3d: 'media',

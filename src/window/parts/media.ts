@@ -18,7 +18,6 @@ export const part: Part = {
     // The preset was chosen before this was there.
     panel.loadSettingsForActivePreset()
     return {
-      gallery: panel,
       imagePanel: panel,
       artifactRuns: useArtifactRuns(),
       mediaModels: { getMissingComfyuiBackendModels },

@@ -241,7 +241,7 @@ test('a picture that was blocked says so before anybody opens it', async () => {
   vi.stubGlobal('requestIdleCallback', (run: () => void) => run())
   vi.mocked(checkIfNsfwBlocked).mockResolvedValue(true)
   const setBlocked = vi.fn()
-  standIn({ gallery: { ...quietStores().gallery, setBlocked } })
+  standIn({ imagePanel: { ...quietStores().imagePanel, setBlocked } })
   const media = { type: 'image', id: 'a', mode: 'imageGen', state: 'done', imageUrl: 'zmbx-media://media/a.png' }
   const row = mount(MediaThumbnail, { props: { media: media as MediaItem } })
   await expect.poll(() => setBlocked).toHaveBeenCalledWith('a', true)

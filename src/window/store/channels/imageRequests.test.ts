@@ -49,7 +49,7 @@ async function open(
   const images = createImageRequests({
     threads: { bringForward: () => 'key' },
     turns,
-    runner: () => ({ run, phase: () => ({ state: 'generating' }) }),
+    runner: async () => ({ run, phase: () => ({ state: 'generating' }) }),
     sendMedium: async (_place, { url }, caption) => void messenger.said.push(`${url}: ${caption}`),
   })
   return { ...messenger, images, place: { adapter: messenger.adapter }, run, turns, labels }

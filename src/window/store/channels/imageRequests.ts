@@ -39,7 +39,7 @@ export interface MediaRunner {
 interface ImageRequestsOptions {
   threads: Pick<RemoteThreads, 'bringForward'>
   turns: RemoteTurns
-  runner(): MediaRunner | undefined
+  runner(): Promise<MediaRunner | undefined>
   sendMedium(place: Place, medium: ToolMedia, caption: string): Promise<void>
 }
 
@@ -54,7 +54,7 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     const presets = usePresets()
       .getPresetsByCategories(['create-images'], 'comfy')
       .filter((preset): preset is ComfyUiPreset => preset.type === 'comfy' && !preset.excludeFromHomeAgentPicker)
-    if (presets.length === 0 || !runner()) {
+    if (presets.length === 0 || !(await runner())) {
       return void (await reply(place, t('CHANNEL_IMAGE_NO_PRESETS')))
     }
     const buttons = presets
@@ -92,7 +92,7 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     const { adapter, meta } = place
     const variant = usePresets().activeVariantName[presetName]
     const preset = usePresets().resolvePresetVariant(presetName, variant)
-    const media = runner()
+    const media = await runner()
     if (preset?.type !== 'comfy' || !media) {
       const name = adapter.formatItalic(adapter.escapeInline(presetDisplayName(presetName)))
       return void (await adapter.reply(t('CHANNEL_IMAGE_GONE', { name }), meta))

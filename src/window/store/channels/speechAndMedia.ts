@@ -2,7 +2,6 @@
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import { markdownToSpeechText } from '../../../common/lib/speech/speechText.ts'
 import type { RemoteSpeechOptions } from '../../lib/channels/remoteSpeech.ts'
-import { laterStores } from '../../parts/laterStores.ts'
 import { whenThere } from '../../parts/loadParts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
@@ -23,8 +22,10 @@ export const renderThumbnail: RenderThumbnail = async (url) => {
 }
 
 /** Nothing without ComfyUI: else somebody could agree to large downloads first, and hear of it then. */
-export function mediaRunner(): MediaRunner | undefined {
-  if (!laterStores.imagePanel || !useBackendServices().find('comfyui-backend')?.isSetUp) return undefined
+export async function mediaRunner(): Promise<MediaRunner | undefined> {
+  if (!useBackendServices().find('comfyui-backend')?.isSetUp) return undefined
+  // It reads its settings before it can run anything.
+  await whenThere('imagePanel')
   const panel = useImageGenerationPresets()
   return {
     run: ({ mediaType, ...request }) =>

@@ -6,7 +6,7 @@ import { asReferencePicture } from '../../lib/images/drawing.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { fitReference } from '../../lib/media/fitReference.ts'
 import { t } from '../../lib/texts.ts'
-import { laterStores } from '../../parts/laterStores.ts'
+import { whenThere } from '../../parts/loadParts.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
@@ -15,8 +15,7 @@ import { toast } from '../toast.ts'
 export async function attachReference(file: File): Promise<void> {
   const prompt = usePromptStore()
   try {
-    const { imagePanel } = laterStores
-    if (!imagePanel) return
+    const imagePanel = await whenThere('imagePanel')
     const preset = usePresets().activePresetWithVariant
     const input = imagePanel.comfyInputs.find(({ type }) => type === 'image')
     if (!input) return void toast.error(t('PROMPT_ATTACH_NO_INPUT'))

@@ -1,5 +1,5 @@
 /**
- * Every entry of the history, made from the stores that own the work: conversations, agent sessions and the gallery.
+ * Every entry of the history, made from the stores that own the work: conversations, agent sessions and the imagePanel.
  * Each kind has a list of its own, so that a change in one doesn't rebuild the others.
  */
 import { computed, shallowRef } from 'vue'
@@ -130,7 +130,7 @@ export function setUpEntryList() {
   })
   const mediaEntries = computed(() => {
     const now = Date.now()
-    return (laterStores.gallery?.generatedImages ?? []).flatMap((media): MediaEntry[] => {
+    return (laterStores.imagePanel?.generatedImages ?? []).flatMap((media): MediaEntry[] => {
       if (media.state === 'queued' || (media.state !== 'generating' && !hasDisplayableMedia(media))) return []
       const origin = shownByTranscripts.value.has(mediaItemUrl(media)) ? 'tool' : 'canvas'
       const known = finished.value.get(media)

@@ -67,7 +67,7 @@ async function open() {
     startNew: vi.fn(),
   })
   const gallery = reactive({
-    ...alone.gallery,
+    ...alone.imagePanel,
     selectedGeneratedImageId: 'lake',
     syncSelectedReferenceImage: vi.fn(),
     generatedImages: [
@@ -100,7 +100,7 @@ async function open() {
         threads: [{ id: '1700000000001', meta: { presetName: 'Writer' }, ragHashes: [], messages: [asked, drawn] }],
       }),
     },
-    others: { agentMode, gallery, agentTasks },
+    others: { agentMode, imagePanel: gallery, agentTasks },
   })
   const history = useHistorySessions()
   const prompt = usePromptStore()

@@ -67,7 +67,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
     if (!entryRuntimeShown(entry, currentMode.value)) return false
     if (entry.kind === 'conversation') return entry.id === conversations.activeKey
     if (entry.kind === 'agent') return entry.id === laterStores.agentMode?.openSessionId
-    return entry.id === laterStores.gallery?.[SELECTIONS[entry.media.mode]]
+    return entry.id === laterStores.imagePanel?.[SELECTIONS[entry.media.mode]]
   }
 
   /** Brings the window to where the entry belongs. */
@@ -92,23 +92,23 @@ export const useHistorySessions = defineStore('historySessions', () => {
   }
 
   function selectMedia({ id, media, presetName }: MediaEntry): void {
-    const { gallery } = laterStores
-    if (!gallery) return
-    gallery[SELECTIONS[media.mode]] = id
+    const { imagePanel } = laterStores
+    if (!imagePanel) return
+    imagePanel[SELECTIONS[media.mode]] = id
     // Choosing the same one again changes nothing by itself.
-    if (currentMode.value === media.mode) gallery.syncSelectedReferenceImage()
+    if (currentMode.value === media.mode) imagePanel.syncSelectedReferenceImage()
     else void wake(media.mode, presetName, mediaSettings(media).variant)
   }
 
   function selectNewMedia(): void {
-    const { gallery } = laterStores
-    if (gallery && isWorkflowMode(currentMode.value)) gallery[SELECTIONS[currentMode.value]] = 'new'
+    const { imagePanel } = laterStores
+    if (imagePanel && isWorkflowMode(currentMode.value)) imagePanel[SELECTIONS[currentMode.value]] = 'new'
   }
 
   async function remove(entry: HistoryEntry): Promise<void> {
     if (entry.kind === 'conversation') conversations.deleteConversation(entry.id)
     else if (entry.kind === 'agent') await laterStores.agentMode?.deleteSession(entry.id)
-    else laterStores.gallery?.deleteImage(entry.id)
+    else laterStores.imagePanel?.deleteImage(entry.id)
   }
 
   /** The name lies on the first message. */
@@ -136,7 +136,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
     newMediaSelected: computed(
       () =>
         isWorkflowMode(currentMode.value) &&
-        [null, 'new'].includes(laterStores.gallery?.[SELECTIONS[currentMode.value]] ?? null),
+        [null, 'new'].includes(laterStores.imagePanel?.[SELECTIONS[currentMode.value]] ?? null),
     ),
     refreshGameNames,
     isActive,
@@ -149,7 +149,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
       if (entry.kind === 'conversation') conversations.renameConversationTitle(entry.id, title)
     },
     clearCurrentModeMedia(): void {
-      if (isWorkflowMode(currentMode.value)) laterStores.gallery?.deleteAllImagesForMode(currentMode.value)
+      if (isWorkflowMode(currentMode.value)) laterStores.imagePanel?.deleteAllImagesForMode(currentMode.value)
     },
     discardHeldAnswer(entry: HistoryEntry): void {
       if (entry.kind === 'agent') laterStores.agentMode?.discardHeldAnswer(entry.id)
