@@ -385,6 +385,7 @@ async function createWorld() {
       queue: orchestrator,
       events,
       readiness: chat,
+      modelLimits: () => ({}),
       verboseLogging: () => false,
       reportAgentTurnEnd: ({ turnId, outcome }) => void (ends[turnId] = outcome),
       noteAnswerTurn() {},

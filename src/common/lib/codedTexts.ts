@@ -29,6 +29,7 @@ export const ENGLISH = {
   'answer/too-long-there':
     'The conversation has {needed} tokens and the model takes {size}. Choose a model that takes more, or start a new chat.',
   'answer/no-eyes': 'This model can’t see pictures. Choose one that can, or remove the picture.',
+  'answer/no-tools': 'This model can’t use tools, and an agent can’t work without them. Choose one that can.',
   'answer/history-refused':
     'This model can’t go on with this conversation: it refuses what other models wrote in it. Start a new chat with it.',
   'answer/key-unfit': 'The stored API key holds characters that no key has. Enter it again.',

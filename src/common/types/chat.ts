@@ -77,6 +77,8 @@ export interface ModelLimits {
   /** For a conversation and its answer together. */
   contextWindow?: number
   answer?: number
+  /** Absent while nobody knows. */
+  takesTools?: boolean
 }
 
 /* Tools */

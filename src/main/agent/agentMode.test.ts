@@ -177,6 +177,18 @@ test('a turn is stopped while the session before it has still much to remember',
   await world.shutdownAgentMode()
 })
 
+test('a local model turns out to take no tools when it is loaded, and is not even asked', async () => {
+  let takesTools: boolean | undefined
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    modelLimits: () => ({ takesTools }),
+    readiness: { makeTurnReady: async () => void (takesTools = false) },
+  })
+  const told = await world.run('!say I have written the file.')
+  expect(told).toMatchObject({ text: '', errors: [ENGLISH['answer/no-tools']] })
+  await world.shutdownAgentMode()
+})
+
 test('what a server refuses is told in its own words', async () => {
   const world = createAgentWorld({ server: () => server.baseUrl })
   const told = await world.run('!status 404 model test-model was retired')

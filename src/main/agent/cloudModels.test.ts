@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { afterEach, expect, test } from 'vitest'
 import { chunk, startModelEndpoint, streamed, type ModelEndpoint } from '../../../tests/fakes/modelEndpoint.ts'
+import { ENGLISH } from '../../common/lib/codedTexts.ts'
 import { createPlainModelFetch } from '../chat/model/plainFailures.ts'
 import { createChatWorld } from '../chat/testWorld.ts'
 import { createAgentWorld } from './testing/agentWorld.ts'
@@ -8,6 +9,7 @@ import { createAgentWorld } from './testing/agentWorld.ts'
 interface Body {
   messages: { role: string; content: unknown; tool_calls?: object[]; reasoning_details?: object[] }[]
   max_tokens?: number
+  tools?: object[]
 }
 type Answer = (response: ServerResponse, body: Body) => unknown
 
@@ -108,6 +110,15 @@ test('a model that writes at most 8192 tokens is asked for no more from then on'
   )
   for (const prompt of ['Hi', 'Hello']) expect((await ask(prompt)).text).toBe('ok')
   expect(bodies().map((body) => body.max_tokens)).toEqual([16_384, 8192, 8192])
+})
+
+test('a model without tools says so, where a chat would go on without them', async () => {
+  const { ask } = await start((response, { tools }) =>
+    tools
+      ? refuse(response, 400, { message: 'registry.ollama.ai/library/gemma:2b does not support tools' })
+      : say(response, 'I have written the file.'),
+  )
+  expect(await ask('Write a file')).toMatchObject({ text: '', errors: [ENGLISH['answer/no-tools']] })
 })
 
 test('a rate limit is waited for as the provider says, and a quota that is used up is not', async () => {

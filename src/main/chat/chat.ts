@@ -44,7 +44,7 @@ export interface ChatDeps extends Pick<ChatTurnDeps, 'tracing'> {
   orchestrator: Orchestrator
   userWaits: Pick<UserWaits, 'whileRendererAnswers'>
   questions: Pick<Questions, 'ask'>
-  backends: Pick<Backends, 'llmServerBaseUrl' | 'llmServerMtpArmed' | 'ownContextWindow'> & {
+  backends: Pick<Backends, 'llmServerBaseUrl' | 'llmServerMtpArmed' | 'loadedModel'> & {
     service(id: string): ChatNeighbour | undefined
   }
   userData: Pick<UserData, 'saveGeneratedAudioFile'> & { conversations: Pick<ChatTurnDeps, 'saveChatTurnConversation'> }
@@ -165,8 +165,12 @@ export function createChat({
       const { limits } = models.learnedOf(model)
       const { backend, readiness: load } = model
       const isLocal = load !== undefined && backend !== 'cloud'
-      const contextWindow = isLocal ? backends.ownContextWindow(backend, load.llmModelName) : undefined
-      return { ...limits, contextWindow: limits.contextWindow ?? contextWindow }
+      const loaded = isLocal ? backends.loadedModel(backend, load.llmModelName) : undefined
+      return {
+        ...limits,
+        contextWindow: limits.contextWindow ?? loaded?.contextWindow,
+        ...(loaded && { takesTools: loaded.takesTools }),
+      }
     },
     async summarizeConversationText(submitted: unknown) {
       const { createSummaries } = await import('./modelCalls.ts')

@@ -21,6 +21,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'answer/tools-too-long': 'CHAT_FAILED_TOOLS',
   'answer/too-long-there': 'CHAT_FAILED_TOO_LONG_THERE',
   'answer/no-eyes': 'CHAT_FAILED_NO_EYES',
+  'answer/no-tools': 'CHAT_FAILED_NO_TOOLS',
   'answer/history-refused': 'CHAT_FAILED_HISTORY',
   'answer/key-unfit': 'CHAT_FAILED_KEY',
   'server/http': 'CHAT_FAILED_HTTP',

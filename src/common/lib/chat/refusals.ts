@@ -2,6 +2,12 @@
 import type { CodedText } from '../codedTexts.ts'
 import { readRefusedLength } from './refusedLength.ts'
 
+/** Providers rarely say beforehand which of their models can't call tools. "At most 128 tools" is something else. */
+const HAS_NO_TOOLS = [
+  /\b(?:support|supports|supported)[^.\d]{0,20} (?:tools?|tool use|tool calling|function calling)\b/i,
+  /\b(?:tools?|tool choice|tool calling|function calling)[`'"]? (?:is|are) not (?:supported|enabled)/i,
+  /tool choice requires/i,
+]
 const LOST_FORMAT = /output that does not match the expected .*format|unexpected empty grammar stack/i
 
 /** Absent: the server's own words are the best there are. */
@@ -11,6 +17,11 @@ export function codedRefusal(words: string): CodedText | undefined {
   if (words.includes('image input is not supported')) return { code: 'answer/no-eyes' }
   if (words.includes('Jinja Exception')) return { code: 'answer/history-refused' }
   return LOST_FORMAT.test(words) ? { code: 'answer/format' } : undefined
+}
+
+/** Whether the model was refused because of its tools, whatever they are. */
+export function refusesTools(words: string): boolean {
+  return HAS_NO_TOOLS.some((pattern) => pattern.test(words))
 }
 
 /**

@@ -3,7 +3,7 @@
  * so nothing here is remembered: ask again for every request.
  */
 import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
-import type { ApiServiceInformation, BackendServiceName } from '../../../common/types/services.ts'
+import type { ApiServiceInformation, BackendServiceName, LoadedModel } from '../../../common/types/services.ts'
 import { redact } from '../../observability/redact.ts'
 
 interface LlmServiceShape {
@@ -29,10 +29,10 @@ export function createLlmServerLookups(find: ServiceLookup) {
       const info = service(backend)?.get_info()
       return info?.serviceName === 'karvex-backend' && info.ksrvMtpArmed
     },
-    /** In tokens; nothing when it takes as much as it was started for. */
-    ownContextWindow(backend: LocalLlmBackend, model: string): number | undefined {
+    /** What the server has told of a model; nothing before it was loaded. */
+    loadedModel(backend: LocalLlmBackend, model: string): LoadedModel | undefined {
       const info = service(backend)?.get_info()
-      return info?.serviceName === 'llamacpp-backend' ? info.loadedModels?.[model]?.contextWindow : undefined
+      return info?.serviceName === 'llamacpp-backend' ? info.loadedModels?.[model] : undefined
     },
     llmServerSnapshot(backend: LocalLlmBackend): LlmServerSnapshot {
       const server = service(backend)

@@ -50,7 +50,7 @@ export interface SessionsDeps {
   /** Sends requests of that model, wherever its server is at the time. */
   createModelFetch(
     model: ChatModelConfig,
-    options: { conversationKey: string; onFailure(code: TextCode): void },
+    options: { conversationKey: string; needsTools: true; onFailure(code: TextCode): void },
   ): SendModelRequest
   /** What the model's server has told of it so far. */
   modelLimits(model: ChatModelConfig): ModelLimits
@@ -270,6 +270,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
   ): ModelLine {
     const send = deps.createModelFetch(chatModelOf(modelConfig, readiness), {
       conversationKey: sessionId,
+      needsTools: true,
       onFailure(code) {
         line.failure = failure(code)
       },

@@ -1,6 +1,6 @@
 /** What the messages of a runtime session say about the turn that has just run. */
 import type { AgentSession } from '@mariozechner/pi-coding-agent'
-import { codedRefusal, withoutVainAdvice } from '../../../common/lib/chat/refusals.ts'
+import { codedRefusal, refusesTools, withoutVainAdvice } from '../../../common/lib/chat/refusals.ts'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 
@@ -29,6 +29,7 @@ export function hasStalled(messages: readonly Message[]): boolean {
 
 /** In the words of a chat that gets the same answer. `contextSize`: the one that the user has chosen, where that can be done. */
 export function modelFailure(error: string | undefined, contextSize: number | undefined): Error {
+  if (error && refusesTools(error)) return failure('answer/no-tools')
   const coded = error && codedRefusal(error)
   if (!coded) return new Error(readableModelError(error))
   const { code, values } = withoutVainAdvice(coded, contextSize)

@@ -4,7 +4,7 @@
  * then ends by itself, on the one way that all turns end.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { codedTextOf } from '../../../common/lib/codedTexts.ts'
+import { codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
@@ -14,7 +14,8 @@ import type { TurnPause } from '../../kernel/orchestrator/textRequests.ts'
 import type { AgentTracing } from '../../observability/tracing/agentRun.ts'
 import { LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 import type { ActiveSession, AgentState, AgentTurn } from '../agentState.ts'
-import type { Sessions } from '../sessions/sessions.ts'
+import { chatModelOf } from '../sessions/agentModel.ts'
+import type { Sessions, SessionsDeps } from '../sessions/sessions.ts'
 import { agentRunIdentity, agentTraceContext } from '../tracing.ts'
 import { finalReply, hasStalled, modelFailure, type AssistantMessage } from './messages.ts'
 import { downloadMissingModels, TURN_CANCELLED, type ModelCheckDeps } from './modelCheck.ts'
@@ -23,7 +24,7 @@ import { createStreamTranslator, type StreamTranslator, type TranslatedEvent, ty
 import type { AgentTurnEnd } from './turnEnds.ts'
 import { logEvent } from './turnLog.ts'
 
-export interface TurnsDeps extends ModelCheckDeps {
+export interface TurnsDeps extends ModelCheckDeps, Pick<SessionsDeps, 'modelLimits'> {
   queue: Pick<Orchestrator, 'during' | 'reclaimTurnPlace'>
   events: {
     beginAgentTurnSnapshot(sessionId: string, turnId: string): void
@@ -145,6 +146,8 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       if (await downloadMissingModels(deps, config, prompt, signal)) await queue.reclaimTurnPlace(turnId, signal)
       const load = () => readiness.makeTurnReady(model, signal)
       await (trace ? trace.step('model.load', load) : load())
+      const { takesTools } = deps.modelLimits(chatModelOf(config.modelConfig, config.readiness))
+      if (takesTools === false) throw failure('answer/no-tools')
       return runOnSession(turn, prompt, config, translator)
     })
   }

@@ -42,6 +42,8 @@ export interface ChatModelOptions {
   onServerEvent?(event: unknown): void
   /** Why an answer ended before it was complete. */
   onFailure?(failure: TextCode): void
+  /** For an agent, whose request is refused rather than sent without its tools. */
+  needsTools?: boolean
   /** The model won't have what it was asked: a picture that it can't see, a text that is too long. */
   onPromptRefused?(): void
 }
@@ -67,7 +69,7 @@ export function createChatModels(deps: ChatModelDeps) {
     const getKey = (providerId: string, baseUrl: string) => (key ??= deps.readCloudProviderKey(providerId, baseUrl))
     // Some servers send every letter by itself, and some don't count what a model thinks.
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
-    const sendMended = createSettingsMender(learnedOf(config))
+    const sendMended = createSettingsMender(learnedOf(config), options)
     const signatures = createThoughtSignatures()
     const { conversationKey } = options
     const tellsProgress = config.backend === 'llamaCPP' && conversationKey !== undefined

@@ -7,7 +7,7 @@ import type { ChatModelOptions, ChatModels } from './chatModels.ts'
 export function createPlainModelFetch({ createModelFetch, withoutKey }: ChatModels) {
   return (
     config: ChatModelConfig,
-    options: Pick<ChatModelOptions, 'onFailure'> = {},
+    options: Pick<ChatModelOptions, 'conversationKey' | 'needsTools' | 'onFailure'> = {},
   ): ReturnType<typeof createModelFetch> => {
     const send = createModelFetch(config, options)
     return async (request) => {

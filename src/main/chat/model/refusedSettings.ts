@@ -3,6 +3,7 @@
  * answer under another name and no temperature, some providers can't read back what a model thought before it called a
  * tool. The refusal says what it is about, so the request is sent again as the server wants it.
  */
+import { refusesTools } from '../../../common/lib/chat/refusals.ts'
 import { readAllowedAnswer, readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { LearnedModel } from './learnedModels.ts'
@@ -27,12 +28,11 @@ const FLAGGED = /content_filter|content management policy|input was flagged|cont
 /** An answer of fewer tokens is none. */
 const LEAST_ROOM = 256
 
-/** Providers rarely say beforehand which of their models can't call tools. "At most 128 tools" is something else. */
-const HAS_NO_TOOLS = [
-  /\b(?:support|supports|supported)[^.\d]{0,20} (?:tools?|tool use|tool calling|function calling)\b/i,
-  /\b(?:tools?|tool choice|tool calling|function calling)[`'"]? (?:is|are) not (?:supported|enabled)/i,
-  /tool choice requires/i,
-]
+const withoutTools: Mend = {
+  isWanted: refusesTools,
+  apply: ({ tools: _tools, tool_choice: _choice, ...body }) => body,
+  isForTurn: true,
+}
 
 const mends: Mend[] = [
   whenRefused('max_tokens', ({ max_tokens: limit, ...rest }) => ({ ...rest, max_completion_tokens: limit })),
@@ -42,11 +42,7 @@ const mends: Mend[] = [
   whenRefused('reasoning_content', (body) =>
     withMessages(body, (messages) => messages.map(without('reasoning_content'))),
   ),
-  {
-    isWanted: (refusal) => HAS_NO_TOOLS.some((words) => words.test(refusal)),
-    apply: ({ tools: _tools, tool_choice: _choice, ...body }) => body,
-    isForTurn: true,
-  },
+  withoutTools,
   {
     isWanted: (refusal) => /not support '(?:system|developer)'|developer instruction is not enabled/i.test(refusal),
     apply: (body) => withMessages(body, instructAsUser),
@@ -72,8 +68,15 @@ const mends: Mend[] = [
   },
 ]
 
-/** Remembers what was refused: for the further requests of a turn, and what the model never takes for all to come. */
-export function createSettingsMender({ mends: lasting, limits }: Pick<LearnedModel, 'mends' | 'limits'>) {
+/**
+ * Remembers what was refused: for the further requests of a turn, and what the model never takes for all to come. `needsTools`:
+ * whoever asks can do nothing without them, and has to hear of it.
+ */
+export function createSettingsMender(
+  { mends: lasting, limits }: Pick<LearnedModel, 'mends' | 'limits'>,
+  { needsTools = false } = {},
+) {
+  const possible = needsTools ? mends.filter((mend) => mend !== withoutTools) : mends
   const wanted = new Set(lasting)
   /** What this conversation leaves of the context. */
   let room = Infinity
@@ -88,7 +91,7 @@ export function createSettingsMender({ mends: lasting, limits }: Pick<LearnedMod
       .clone()
       .text()
       .catch(() => '')
-    const fitting = mends.filter((mend) => !wanted.has(mend) && mend.isWanted(refusal))
+    const fitting = possible.filter((mend) => !wanted.has(mend) && mend.isWanted(refusal))
     if (fitting.length === 0) return learnLength(refusal, sent) ? sendMended(body, send) : answer
     const better = fitting.filter(({ isLastResort }) => !isLastResort)
     for (const mend of better.length > 0 ? better : fitting) {

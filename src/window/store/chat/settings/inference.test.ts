@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { informationOf } from '../../../../common/lib/backends.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { chatPreset } from '../../../testing/presets.ts'
@@ -47,8 +48,9 @@ const provider: CloudProvider = {
 }
 
 function worldOf(models: ListedModel[] = catalogue, fields: Partial<ChatWorld> = {}): ChatWorld {
+  const loaded = informationOf(fields.services ?? [], 'llamacpp-backend')?.loadedModels
   return {
-    models: offeredChatModels(models, fields.cloudProvider, () => false),
+    models: offeredChatModels(models, fields.cloudProvider, () => false, loaded),
     embeddingModels: offeredEmbeddingModels(models, () => false),
     services: [],
     llamaCppBuildVariant: 'standard',
@@ -116,14 +118,15 @@ test('a model that was loaded has the context and the tools that its server has 
   const models: ListedModel[] = [{ name: 'own', type: 'llamaCPP', supportsToolCalling: true }]
   const seen = (contextSize: number, services: ChatWorld['services'] = []) => {
     const now = infer({ contextSize }, worldOf(models, { services }))
-    return [now.effectiveContextWindow, now.modelSupportsToolCalling]
+    // The icons beside its name, and the presets that need tools, go by what is offered.
+    return [now.effectiveContextWindow, now.modelSupportsToolCalling, now.activeLlmModel?.supportsToolCalling]
   }
   const loadedModels = { own: { contextWindow: 8192, takesTools: false } }
   const told = [service('llamacpp-backend', { loadedModels })]
   expect([seen(32_768), seen(32_768, told), seen(4096, told)]).toEqual([
-    [32_768, true],
-    [8192, false],
-    [4096, false],
+    [32_768, true, true],
+    [8192, false, false],
+    [4096, false, false],
   ])
 })
 

@@ -98,23 +98,19 @@ export function inferChat(settings: ChatSettings, preset: ChatPreset | null, wor
   const recommendedEffort = recommendedReasoningEffort(model?.inferenceDefaults)
 
   const ceiling = model?.maxContextSize
-  /** What its server has told, which counts for more than the user's or the catalogue's word. */
-  const loaded =
+  const ownWindow =
     backend === 'llamaCPP'
-      ? informationOf(world.services, 'llamacpp-backend')?.loadedModels?.[model?.name ?? '']
+      ? informationOf(world.services, 'llamacpp-backend')?.loadedModels?.[model?.name ?? '']?.contextWindow
       : undefined
   const contextSizeIsDynamic = backend === 'karvex' && !runningOnKarvexNpu
-  const effectiveContextWindow = Math.min(
-    contextWindow(settings, ceiling, runningOnKarvexNpu),
-    loaded?.contextWindow ?? Infinity,
-  )
+  const effectiveContextWindow = Math.min(contextWindow(settings, ceiling, runningOnKarvexNpu), ownWindow ?? Infinity)
   const localBackendUrl = service?.baseUrl || undefined
 
   return {
     activeLlmModel: model,
     activeModel: model?.name,
     missingModel: backend === 'cloud' && !model ? (settings.selectedModels.cloud ?? undefined) : undefined,
-    modelSupportsToolCalling: model?.supportsToolCalling === true && loaded?.takesTools !== false,
+    modelSupportsToolCalling: model?.supportsToolCalling === true,
     modelSupportsVision: model?.supportsVision === true,
     modelSupportsThinkingToggle,
     embeddingBackend,

@@ -2,6 +2,7 @@
 import { isLlmBackend, llmBackendTypes } from '../../../../common/lib/models/choices.ts'
 import { pathKeyForCatalogModel } from '../../../../common/lib/models/modelLibrary.ts'
 import type { LlmBackend, Model } from '../../../../common/types/models.ts'
+import type { LoadedModel } from '../../../../common/types/services.ts'
 import { CLOUD_MODEL_PATH_KEY } from '../backends.ts'
 import { cloudModelCapabilities, cloudModelNames, type CloudProvider } from '../cloudProviders.ts'
 import type { ModelChoices } from './chatSettings.ts'
@@ -27,16 +28,27 @@ export interface LlmModel extends OfferedModel {
 
 type FavoriteLookup = (pathKey: string, modelName: string) => boolean
 
+/** `loaded`: what llama.cpp has told of models, which counts for more than the user's or the catalogue's word. */
 export function offeredChatModels(
   models: readonly ListedModel[],
   provider: CloudProvider | undefined,
   isFavorite: FavoriteLookup,
+  loaded: Readonly<Record<string, LoadedModel>> = {},
 ): OfferedModel[] {
-  const local = models.flatMap(({ type, ...model }): OfferedModel[] =>
-    isLlmBackend(type)
-      ? [{ ...model, type, downloaded: model.downloaded ?? false, favorite: isMarked(model.name, type) }]
-      : [],
-  )
+  const local = models.flatMap(({ type, ...model }): OfferedModel[] => {
+    if (!isLlmBackend(type)) return []
+    const { name, downloaded = false } = model
+    const lacksTools = type === 'llamaCPP' && loaded[name]?.takesTools === false
+    return [
+      {
+        ...model,
+        type,
+        downloaded,
+        favorite: isMarked(name, type),
+        ...(lacksTools && { supportsToolCalling: false }),
+      },
+    ]
+  })
   if (!provider) return local
   return [...local, ...cloudModelNames(provider).map((name) => cloudModel(name, provider, isFavorite))]
 

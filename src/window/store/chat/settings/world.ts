@@ -1,5 +1,6 @@
 /** What chats can choose from in this window, as the inference rules read it. Part of the chat settings store. */
 import { computed } from 'vue'
+import { informationOf } from '../../../../common/lib/backends.ts'
 import { laterStores } from '../../../parts/laterStores.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useCloudMode } from '../../cloud/cloudMode.ts'
@@ -24,7 +25,9 @@ export function setUpWorld(): LiveWorld {
     const { providers, selectedProviderId } = cloudMode
     return providers.find(({ id }) => id === selectedProviderId)
   })
-  const modelsWith = (provider: CloudProvider | undefined) => offeredChatModels(models.models, provider, isFavorite)
+  const loadedModels = computed(() => informationOf(backends.info, 'llamacpp-backend')?.loadedModels)
+  const modelsWith = (provider: CloudProvider | undefined) =>
+    offeredChatModels(models.models, provider, isFavorite, loadedModels.value)
   const chatModels = computed(() => modelsWith(cloudMode.isFeatureEnabled ? cloudProvider.value : undefined))
   const embeddingModels = computed(() => offeredEmbeddingModels(models.models, isFavorite))
 
