@@ -10,12 +10,16 @@ export interface ModelImage {
 const SIGNATURES: { mimeType: string; isAt(bytes: Buffer): boolean }[] = [
   { mimeType: 'image/jpeg', isAt: (bytes) => startsWith(bytes, 'ffd8ff') },
   { mimeType: 'image/png', isAt: (bytes) => startsWith(bytes, '89504e470d0a1a0a') },
-  { mimeType: 'image/gif', isAt: (bytes) => bytes.toString('latin1', 0, 3) === 'GIF' },
+  { mimeType: 'image/gif', isAt: (bytes) => /^GIF8[79]a$/.test(bytes.toString('latin1', 0, 6)) },
   {
     mimeType: 'image/webp',
     isAt: (bytes) => bytes.toString('latin1', 0, 4) === 'RIFF' && bytes.toString('latin1', 8, 12) === 'WEBP',
   },
-  { mimeType: 'image/bmp', isAt: (bytes) => bytes.toString('latin1', 0, 2) === 'BM' },
+  {
+    mimeType: 'image/bmp',
+    // A table may begin with “BMI”; no text has zeros there.
+    isAt: (bytes) => bytes.toString('latin1', 0, 2) === 'BM' && bytes.toString('hex', 6, 10) === '00000000',
+  },
 ]
 const MAX_EDGE = 1024
 const JPEG_QUALITY = 85

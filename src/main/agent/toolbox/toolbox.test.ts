@@ -162,6 +162,10 @@ test('documents and letters of older encodings are read as text, and of other fi
     expect(await read(`${name}.txt`, Buffer.from(words.replace('€', '\x80'), 'latin1'))).toBe(words)
   }
   expect(await read('wide.txt', Buffer.from(`\ufeff${greeting}`, 'utf16le'))).toBe(greeting)
+  // Pictures begin with the same letters.
+  for (const table of ['BMI;weight\n24;80\n', 'GIFTS;price\nscarf;20\n']) {
+    expect(await read('table.csv', Buffer.from(table))).toBe(table)
+  }
   for (const bytes of [Buffer.from([0, 200, 1, 255]), Buffer.from('ff0000000f010000', 'hex')]) {
     expect(await read('data.bin', bytes)).toBe(`[data.bin holds no text: ${bytes.length} bytes of another kind.]`)
   }
