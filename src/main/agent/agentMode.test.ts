@@ -199,6 +199,18 @@ test('what a server refuses is told in its own words', async () => {
   await world.shutdownAgentMode()
 })
 
+test('a model that makes the same call for ever is ended, with the reason', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  const steps = Array.from({ length: 30 }, () => call('read', { path: 'missing.txt' }))
+  const told = await world.run(answers(...steps, '!say Done.'))
+  expect(told.errors).toEqual([ENGLISH['answer/repeats']])
+  expect(told.results.length).toBeLessThan(steps.length)
+
+  const other = Array.from({ length: 20 }, (_, step) => call('bash', { command: `echo ${step}` }))
+  expect(await world.run(answers(...other, '!say Done.'))).toMatchObject({ text: 'Done.', errors: [] })
+  await world.shutdownAgentMode()
+})
+
 test('a model that ends without a word is asked once to go on', async () => {
   const world = createAgentWorld({ server: () => server.baseUrl })
   const told = await world.run('!think Hm.')

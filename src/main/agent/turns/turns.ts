@@ -17,6 +17,7 @@ import type { ActiveSession, AgentState, AgentTurn } from '../agentState.ts'
 import { chatModelOf } from '../sessions/agentModel.ts'
 import type { Sessions, SessionsDeps } from '../sessions/sessions.ts'
 import { agentRunIdentity, agentTraceContext } from '../tracing.ts'
+import { createCircleWatch } from './circles.ts'
 import { finalReply, hasStalled, modelFailure, type AssistantMessage } from './messages.ts'
 import { downloadMissingModels, TURN_CANCELLED, type ModelCheckDeps } from './modelCheck.ts'
 import { takePlanHandoff, watchPlanning } from './planning.ts'
@@ -182,21 +183,26 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
   ): Promise<boolean> {
     const { session } = live
     const { signal } = turn.abort
-    let placeLost: { reason: unknown } | undefined
+    /** Why the turn was ended here, and not by its user. */
+    let ended: { reason: unknown } | undefined
     const isVerbose = deps.verboseLogging()
     const planning = watchPlanning(live, log)
+    const isCircling = createCircleWatch()
     let lastSummary = ''
     /** Errors that the runtime recovers from leave its messages, so the newest one counts. */
     let newest: AssistantMessage | undefined
     const newestAnswer = () => newest
+    const end = (reason: unknown) => {
+      ended ??= { reason }
+      void session.abort()
+    }
 
     turn.reclaim = async () => {
       try {
         await queue.reclaimTurnPlace(turn.turnId, signal)
       } catch (reason) {
-        placeLost = { reason }
         // The runtime would ask again, of a model that isn't loaded.
-        void session.abort()
+        end(reason)
         throw reason
       }
     }
@@ -207,6 +213,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       planning.handle(event)
       if (event.type === 'message_end' && event.message.role === 'assistant') newest = event.message
       translator.handle(event)
+      if (isCircling(event)) end(failure('answer/repeats'))
       if (!USAGE_SAMPLE_EVENTS.includes(event.type)) return
       const current = summarize(live)
       const text = JSON.stringify(current)
@@ -223,7 +230,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       newest = undefined
       await live.runToEnd(() => session.prompt(text))
       if (signal.aborted) return
-      if (placeLost) throw placeLost.reason
+      if (ended) throw ended.reason
       const answer = newestAnswer()
       if (answer?.stopReason === 'error') {
         const { modelConfig, readiness: load } = config
