@@ -272,6 +272,7 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
     tracing: tracing.forAgents(readGame),
     audioDir: getAudioDir,
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
+    lendFile: zmbxMedia.lendFile,
     isVisitor,
     isDeveloperMode,
     findShell: git.ensureShell,

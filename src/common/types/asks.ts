@@ -47,7 +47,7 @@ export interface SpeechVoiceSelection {
 export type ChatAskBody =
   | { kind: 'speech-synthesize'; text: string; voice: SpeechVoiceSelection }
   | { kind: 'speech-transcribe'; audioBase64: string; mediaType?: string }
-  /** A recording of the media folder, of any size. */
+  /** The address of a recording of any size. */
   | { kind: 'speech-transcribe'; url: string }
   | { kind: 'home-agent-confirm'; conversationKey: string; toolCallId?: string; summaryMarkdown: string }
   | { kind: 'home-agent-apply'; targetBackend: LlmBackend; changes: ConfigChange[] }

@@ -12,6 +12,7 @@ import { builtFiles } from '../kernel/build/builtFiles.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import { unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
+import type { ZmbxMedia } from '../kernel/files/zmbxMedia.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import type { Questions } from '../kernel/window/questions.ts'
@@ -53,6 +54,7 @@ interface AgentsDeps {
   audioDir(): string
   /** Nothing for an address that leads to no file. */
   mediaUrlPath(url: string): string | undefined
+  lendFile: ZmbxMedia['lendFile']
   /** What a visitor of a Shared Use station does is forgotten. */
   isVisitor(): boolean
   isDeveloperMode(): boolean
@@ -112,6 +114,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
       runMediaTool: artifact.runMediaTool,
       saveGeneratedAudioFile: userData.saveGeneratedAudioFile,
       mediaUrlPath,
+      lendFile: deps.lendFile,
       ...generatedMedia,
       ...windowTools,
       ...notifier,

@@ -1,6 +1,6 @@
 /** Speaks a text into a file of the workspace, and writes down what is said in one. The engines are the window's. */
 import { constants } from 'node:fs'
-import { open, readFile } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
@@ -10,6 +10,7 @@ import type { AgentToolSpec } from '../../../common/types/agent.ts'
 import type { SpeechVoiceSelection } from '../../../common/types/asks.ts'
 import type { AgentMediaDetails } from '../../../common/types/media.ts'
 import type { Chat } from '../../chat/chat.ts'
+import type { ZmbxMedia } from '../../kernel/files/zmbxMedia.ts'
 import type { UserData } from '../../persist/userData.ts'
 import { GENERATED_DIR, type GeneratedMedia } from '../files/generatedMedia.ts'
 import { generatedFolder, resolveWorkspaceFile } from '../files/workspaceFiles.ts'
@@ -21,25 +22,15 @@ export interface SpeechToolDeps
   extends
     Pick<GeneratedMedia, 'noteGeneratedMedia'>,
     Pick<Chat, 'askRenderer'>,
-    Pick<UserData, 'saveGeneratedAudioFile'> {}
+    Pick<UserData, 'saveGeneratedAudioFile'>,
+    Pick<ZmbxMedia, 'lendFile'> {}
 
 type SpeakInput = SpeechVoiceSelection & { text?: string; outputFileName?: string }
 
 const SPEAK = 'synthesizeTextToSpeech'
 const LISTEN = 'transcribeAudio'
 const CLIP_EXTENSIONS: Record<string, string> = { 'audio/mpeg': '.mp3', 'audio/ogg': '.ogg', 'audio/webm': '.webm' }
-const RECORDING_TYPES: Record<string, string> = {
-  '.wav': 'audio/wav',
-  '.mp3': 'audio/mpeg',
-  '.m4a': 'audio/mp4',
-  '.mp4': 'audio/mp4',
-  '.aac': 'audio/aac',
-  '.ogg': 'audio/ogg',
-  '.oga': 'audio/ogg',
-  '.opus': 'audio/opus',
-  '.flac': 'audio/flac',
-  '.webm': 'audio/webm',
-}
+const RECORDINGS = ['.wav', '.mp3', '.m4a', '.mp4', '.aac', '.ogg', '.oga', '.opus', '.flac', '.webm']
 const LONGEST_NAME = 40
 
 export function isSpeechTool({ name }: Pick<AgentToolSpec, 'name'>): boolean {
@@ -104,20 +95,21 @@ async function speak(
 async function transcribe(
   { sessionId, workspaceDir }: CapabilityHost,
   { sourceAudioPath }: { sourceAudioPath?: unknown },
-  { askRenderer }: SpeechToolDeps,
+  { askRenderer, lendFile }: SpeechToolDeps,
   abortSignal?: AbortSignal,
 ): Promise<AgentToolResult> {
   const path = typeof sourceAudioPath === 'string' ? sourceAudioPath.trim() : ''
   if (!path) throw new Error('No sourceAudioPath given — pass the workspace-relative path of an audio file.')
   const file = await resolveWorkspaceFile(workspaceDir, path)
-  const mediaType = RECORDING_TYPES[extname(path).toLowerCase()]
-  if (!mediaType) throw new Error(`Unsupported audio file type: ${path}`)
-  const audioBase64 = await readFile(file, 'base64')
-  const { text } = await askRenderer(
-    { kind: 'speech-transcribe', audioBase64, mediaType },
-    { abortSignal, conversationKey: sessionId },
-  )
-  return jsonResult({ ok: true, message: `Transcribed ${path}.`, transcript: text })
+  if (!RECORDINGS.includes(extname(path).toLowerCase())) throw new Error(`Unsupported audio file type: ${path}`)
+  // The recording of a day would be too large for one message.
+  const { url, end } = lendFile(file)
+  try {
+    const { text } = await askRenderer({ kind: 'speech-transcribe', url }, { abortSignal, conversationKey: sessionId })
+    return jsonResult({ ok: true, message: `Transcribed ${path}.`, transcript: text })
+  } finally {
+    end()
+  }
 }
 
 function fileStem(name: string): string {

@@ -28,6 +28,7 @@ function createDeps() {
     runMediaAgentInMain: vi.fn(),
     runMediaTool: vi.fn(),
     askRenderer: vi.fn(),
+    lendFile: vi.fn((path: string) => ({ url: `lent:${path}`, end: vi.fn() })),
     saveGeneratedAudioFile: vi.fn(async (_audio: string, name: string) => `/audio/${name}`),
     executeToolInRenderer: vi.fn(async () => ({ status: 'ready' }) as unknown),
     ingestDocument: vi.fn(async (document: object) => ({ ...document, splitDB: [{ pageContent: 'x', metadata: {} }] })),
@@ -158,6 +159,9 @@ describe('speech', () => {
     const listen = async (sourceAudioPath?: string) =>
       JSON.parse((await use('media', 'transcribeAudio', { sourceAudioPath })).text)
     expect(await listen('note.m4a')).toEqual({ ok: true, message: 'Transcribed note.m4a.', transcript: 'Hello.' })
+    const clip = { kind: 'speech-transcribe', url: `lent:${join(workspace, 'note.m4a')}` }
+    expect(deps.askRenderer).toHaveBeenCalledWith(clip, expect.anything())
+    expect(deps.lendFile.mock.results[0]?.value.end).toHaveBeenCalled()
     expect([await listen(), await listen('../x.wav'), await listen('note.m4a')]).toEqual([
       { ok: false, message: expect.stringContaining('No sourceAudioPath') },
       { ok: false, message: expect.stringContaining('escapes') },

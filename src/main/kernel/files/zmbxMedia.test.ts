@@ -40,6 +40,15 @@ test('the page gets the file behind an address, and nothing for one that leads n
   expect(await serve('..%2Fsecret')).toEqual({ status: 404, headers, body: new TextEncoder().encode('Not Found') })
 })
 
+test('a file that lies elsewhere can be read as long as it is lent', async () => {
+  const path = join(root, 'meeting.wav')
+  const { url, end } = media.lendFile(path)
+  const serve = () => media.serve({ url, method: 'GET', headers: {} })
+  expect(await serve()).toMatchObject({ status: 200, body: { file: path } })
+  end()
+  expect(await serve()).toMatchObject({ status: 404 })
+})
+
 test('files become data URIs: sound by its type, anything else as a picture', async () => {
   const base64 = btoa('0123456789')
   expect(await media.readZmbxMediaAsDataUri('zmbx-media://media/VOICE.M4A')).toBe(`data:audio/mp4;base64,${base64}`)

@@ -1,9 +1,10 @@
 /**
  * The addresses under which the window shows the user's media and games, and under which stored records name them:
  * `zmbx-media://media/<path>` and `zmbx-media://games/<path>`. Every way from such an address to a file goes through
- * one resolver, so nothing outside the two folders is ever served. Older records leave the folder's name out; those
+ * one resolver, so nothing outside the two folders is served, unless it is lent for a while. Older records leave the folder's name out; those
  * addresses mean the media folder.
  */
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, resolve } from 'node:path'
@@ -24,9 +25,12 @@ export interface ZmbxMedia {
   /** Answers what the page requests under the scheme. */
   serve(request: SchemeRequest): Promise<SchemeResponse>
   readZmbxMediaAsDataUri(url: string): Promise<string | undefined>
+  /** An address for a file of any size that lies elsewhere. Only who is told it can read the file, and only until `end`. */
+  lendFile(path: string): { url: string; end(): void }
 }
 
 const SCHEME = 'zmbx-media://'
+const LENT = `${SCHEME}lent/`
 const SMALL_PICTURES = `${SCHEME}media/${SMALL_FOLDER}/`
 
 /** Types for models that take pictures and sound. Whatever else is stored counts as a picture. */
@@ -61,6 +65,8 @@ export const AUDIO_ATTACHMENT_EXTENSIONS: Record<string, string> = {
 }
 
 export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
+  const lent = new Map<string, string>()
+
   function getLocalPathFromZmbxMediaUrl(url: unknown): string | undefined {
     if (typeof url !== 'string' || !url.startsWith(SCHEME) || !URL.canParse(url)) return undefined
     const { host, pathname } = new URL(url)
@@ -72,8 +78,8 @@ export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
   return {
     getLocalPathFromZmbxMediaUrl,
     async serve({ url }) {
-      const file = getLocalPathFromZmbxMediaUrl(url)
-      // Any page may read it: nothing outside the two folders is served.
+      const file = url.startsWith(LENT) ? lent.get(url) : getLocalPathFromZmbxMediaUrl(url)
+      // Any page may read it: of what lies outside the two folders no other page knows the address.
       const headers = { 'Access-Control-Allow-Origin': '*' }
       // Not made yet, which the window mends. As a failure it would stand in the log, once a picture.
       if (file !== undefined && url.startsWith(SMALL_PICTURES) && !existsSync(file)) {
@@ -82,6 +88,11 @@ export function createZmbxMedia(roots: MediaRoots): ZmbxMedia {
       return file === undefined
         ? { status: 404, headers, body: new TextEncoder().encode('Not Found') }
         : { status: 200, headers, body: { file } }
+    },
+    lendFile(path) {
+      const url = LENT + randomUUID() + extname(path)
+      lent.set(url, path)
+      return { url, end: () => void lent.delete(url) }
     },
     async readZmbxMediaAsDataUri(url) {
       const path = getLocalPathFromZmbxMediaUrl(url)
