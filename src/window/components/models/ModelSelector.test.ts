@@ -110,6 +110,12 @@ test('a preset that demands more gets another model', async () => {
   expect(chat.activeModel).toBe('own/heron')
 })
 
+test('rather one that is there than the first of the list, which would have to be downloaded', async () => {
+  const presets = [chatPreset('Hands', { requiresToolCalling: true })]
+  const { chat } = await open({ models: [...models.toReversed(), model('gull', { downloaded: true })], presets })
+  expect(chat.activeModel).toBe('own/tern')
+})
+
 test('a saved model is not given up before it is known what this computer has', async () => {
   const detection = Promise.withResolvers<{ detected: boolean }>()
   const { chat } = await open({

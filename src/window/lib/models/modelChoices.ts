@@ -75,6 +75,11 @@ export function llmModelChoices<Item extends ChoiceModel>(
   )
 }
 
+/** Where the user has chosen none of them: rather one that is there than one that has to be downloaded. */
+export function usualChoice<Item extends { downloaded?: boolean }>(models: readonly Item[]): Item | undefined {
+  return models.find(({ downloaded }) => downloaded) ?? models[0]
+}
+
 /** A model that nobody has tried with the presets is offered where its declared abilities are wanted. */
 function suitsAsAddition(model: ChoiceModel, required: Requirements): boolean {
   const isWanted =

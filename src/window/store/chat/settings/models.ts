@@ -3,6 +3,7 @@ import { isLlmBackend, llmBackendTypes } from '../../../../common/lib/models/cho
 import { pathKeyForCatalogModel } from '../../../../common/lib/models/modelLibrary.ts'
 import type { LlmBackend, Model } from '../../../../common/types/models.ts'
 import type { LoadedModel } from '../../../../common/types/services.ts'
+import { usualChoice } from '../../../lib/models/modelChoices.ts'
 import { CLOUD_MODEL_PATH_KEY } from '../backends.ts'
 import { cloudModelCapabilities, cloudModelNames, type CloudProvider } from '../cloudProviders.ts'
 import type { ModelChoices } from './chatSettings.ts'
@@ -67,7 +68,7 @@ export function offeredEmbeddingModels(models: readonly ListedModel[], isFavorit
 }
 
 /**
- * The chosen one; when it isn't there, or nothing was chosen, the backend's first, of those on the disk if there are any. In place of a provider's model no other
+ * The chosen one; when it isn't there, or nothing was chosen, another of the backend's. In place of a provider's model no other
  * answers: it would be paid for.
  */
 export function chosenModel<Offer extends OfferedModel>(
@@ -76,10 +77,7 @@ export function chosenModel<Offer extends OfferedModel>(
   name: string | null | undefined,
 ): Offer | undefined {
   const own = models.filter(({ type }) => type === backend)
-  return (
-    own.find((model) => model.name === name) ??
-    (backend === 'cloud' && name ? undefined : (own.find(({ downloaded }) => downloaded) ?? own[0]))
-  )
+  return own.find((model) => model.name === name) ?? (backend === 'cloud' && name ? undefined : usualChoice(own))
 }
 
 export function markChosen(models: readonly OfferedModel[], choices: ModelChoices): LlmModel[] {

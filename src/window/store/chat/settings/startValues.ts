@@ -14,7 +14,7 @@ import {
 import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
 import type { LlmBackend } from '../../../../common/types/models.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
-import { llmModelChoices } from '../../../lib/models/modelChoices.ts'
+import { llmModelChoices, usualChoice } from '../../../lib/models/modelChoices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
 import {
   DEFAULT_SYSTEM_PROMPT,
@@ -154,7 +154,7 @@ function choose(choices: ModelChoices, backend: keyof ModelChoices, name: string
 }
 
 /**
- * A model that the preset doesn't offer gives way to the first that it does, as in the picker, which may be closed. What
+ * A model that the preset doesn't offer gives way to one that it does, as in the picker, which may be closed. What
  * hardware there is takes longer to find out, so that is left to the picker.
  */
 function suitable(choices: ModelChoices, backend: LlmBackend, preset: ChatPreset, { models }: ChatWorld): ModelChoices {
@@ -162,7 +162,7 @@ function suitable(choices: ModelChoices, backend: LlmBackend, preset: ChatPreset
   const onNpu = chosen?.npuSupport === true
   const offered = llmModelChoices(models, { backend, preset, onNpu, trevaneSsdDetected: true })
   if (!chosen || offered.includes(chosen)) return choices
-  return choose(choices, backend, offered.find(({ requiresTrevane }) => !requiresTrevane)?.name)
+  return choose(choices, backend, usualChoice(offered.filter(({ requiresTrevane }) => !requiresTrevane))?.name)
 }
 
 function embeddingModels(
