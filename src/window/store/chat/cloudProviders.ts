@@ -54,7 +54,7 @@ export function isSameServer(one: Pick<CloudProvider, 'baseUrl'>, other: Pick<Cl
 }
 
 /** Servers in the home network speak plain HTTP, and their addresses are mostly typed without it. */
-function withScheme(address: string): string {
+export function withScheme(address: string): string {
   const host = /^[a-z][a-z\d+.-]*:\/\//i.test(address) ? undefined : URL.parse(`http://${address}`)?.hostname
   return host && isPrivateHost(host) ? `http://${address}` : address
 }

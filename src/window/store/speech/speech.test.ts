@@ -211,15 +211,39 @@ test('the key of an endpoint is kept in the keychain alone; an old one moves the
   listening.apiKey = 'new secret'
   await vi.advanceTimersByTimeAsync(2000)
   vi.useRealTimers()
+  const server = 'http://127.0.0.1:2022'
   expect(host.callsOf('cloudProvider:saveKey')).toEqual([
-    ['speech-to-text', 'old secret'],
-    ['text-to-speech', 'old secret'],
-    ['speech-to-text', 'new secret'],
+    ['speech-to-text', 'old secret', server],
+    ['text-to-speech', 'old secret', server],
+    ['speech-to-text', 'new secret', server],
   ])
   expect(JSON.stringify([localStorage.getItem('speechToText'), host.callsOf('preferences:write')])).not.toContain(
     'secret',
   )
   expect(host.callsOf('preferences:write').map(([section]) => section)).toContain('textToSpeech')
+})
+
+test('a key goes to no other server than its own, and is there again when the address is', async () => {
+  const keys: Record<string, string> = { 'https://speech.example': 'secret' }
+  const { listening } = await open({
+    stored: { fallback: { enabled: true, baseUrl: 'https://speech.example/v1', model: '' } },
+    answers: { 'cloudProvider:getKey': (_id, server) => keys[server ?? ''] ?? null },
+  })
+  const keyFor = async (baseUrl: string) => {
+    listening.fallback.baseUrl = baseUrl
+    await flushPromises()
+    return [listening.apiKey, (await listening.resolveTranscription())?.apiKey]
+  }
+  expect([
+    await keyFor('https://speech.example/v2'),
+    await keyFor('https://elsewhere.example/v1'),
+    await keyFor('https://speech.example/v1'),
+  ]).toEqual([
+    ['secret', 'secret'],
+    ['', ''],
+    ['secret', 'secret'],
+  ])
+  expect(host.callsOf('cloudProvider:saveKey')).toEqual([])
 })
 
 const narrator = { name: 'Narrator', instruct: 'Calm', seed: 7, previewFilePath: '/audio/voice_preview_narrator.wav' }

@@ -12,6 +12,7 @@ import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
 import { offersKarvex } from '../backends/offersKarvex.ts'
 import { useBackendServices } from '../backendServices.ts'
+import { withScheme } from '../chat/cloudProviders.ts'
 import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
 import { useProductMode } from '../productMode.ts'
@@ -43,7 +44,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
   persistPick('speechToText', { enabled, fallback, selectedSttEngine, selectedStandaloneModel, selectedKsrvModel })
   const { apiKey: oldKey, ...endpoint } = fallback.value as typeof fallback.value & { apiKey?: unknown }
   if (oldKey !== undefined) fallback.value = endpoint
-  const { apiKey, load: loadKey } = useEndpointKey('speech-to-text')
+  const { apiKey, keyForRequest, load: loadKey } = useEndpointKey('speech-to-text', () => fallback.value.baseUrl)
 
   const preparing = ref(0)
   const isStandaloneModelPresent = ref(false)
@@ -164,7 +165,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
     if (local) return local
     if (!isExternalAvailable.value) return null
     const { baseUrl, model } = fallback.value
-    return { baseURL: baseUrl.trim(), model: model.trim() || 'whisper-1', apiKey: apiKey.value }
+    return { baseURL: withScheme(baseUrl.trim()), model: model.trim() || 'whisper-1', apiKey: keyForRequest() }
   }
 
   async function standaloneEndpoint(): Promise<TranscriptionEndpoint | null> {

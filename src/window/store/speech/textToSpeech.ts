@@ -7,6 +7,7 @@ import { explain } from '../../lib/codedTexts.ts'
 import { prepareKokoroText, synthesizeSpeech, type SpeechEndpoint } from '../../lib/speech/speechClient.ts'
 import { t } from '../../lib/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
+import { withScheme } from '../chat/cloudProviders.ts'
 import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
@@ -43,7 +44,7 @@ export const useTextToSpeech = defineStore(SECTION, () => {
   const selectedEngine = ref<TtsEngine>('qwen3')
   const selectedKokoroVoice = ref<KokoroVoice>('af_heart')
   const fallback = ref({ ...NEW_ENDPOINT })
-  const { apiKey, load: loadKey } = useEndpointKey('text-to-speech')
+  const { apiKey, keyForRequest, load: loadKey } = useEndpointKey('text-to-speech', () => fallback.value.baseUrl)
   const preference = makeFileBackedPreference({
     section: SECTION,
     refs: { enabled, selectedEngine, selectedKokoroVoice, fallback },
@@ -72,10 +73,10 @@ export const useTextToSpeech = defineStore(SECTION, () => {
   function externalEndpoint(): SpeechEndpoint {
     const { baseUrl, model, voice } = fallback.value
     return {
-      baseURL: baseUrl.trim(),
+      baseURL: withScheme(baseUrl.trim()),
       model: model.trim() || 'tts-1',
       voice: voice.trim() || selectedKokoroVoice.value,
-      apiKey: apiKey.value,
+      apiKey: keyForRequest(),
     }
   }
 
