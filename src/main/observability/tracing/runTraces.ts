@@ -240,6 +240,13 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
         outcome = { stats: callStats(timings, measured), inputTokens, outputTokens, output: content }
         timings = undefined
         output = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('') || output
+        // No such tool, or not with that input: it never runs.
+        const refused = content.filter((part) => part.type === 'tool-call').filter(({ invalid }) => invalid)
+        if (refused.length > 0) endCall()
+        for (const { toolCallId, toolName, input, error } of refused) {
+          run.toolStarted({ toolCallId, toolName, spanName: `ai.tool ${toolName}`, input })
+          run.toolEnded(toolCallId, { error: extractMessage(error) })
+        }
       }),
       onToolExecutionStart: quietly('onToolExecutionStart', ({ toolCall: { toolCallId, toolName, input } }) => {
         endCall()

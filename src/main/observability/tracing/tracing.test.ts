@@ -97,7 +97,7 @@ test('one trace holds a whole turn: calls with their speeds, tools, and what the
   const spec = (name: string) => ({ name, description: name, inputSchema: { type: 'object' } })
   const model = localModel({ trace: { preset: 'Assistant', backend: 'llamaCPP', thinking: true } })
   await world.run(
-    turnRequest(`!call media ${wish}\n!then\n!say There it is.`, model, {
+    turnRequest(`!call media ${wish}\n!then\n!call paint {}\n!then\n!say There it is.`, model, {
       tools: [spec('media')],
       mediaAgent: { system: 'Make media.', toolSpecs: [spec('comfyUI')] },
     }),
@@ -117,13 +117,15 @@ test('one trace holds a whole turn: calls with their speeds, tools, and what the
     '      ai.streamText.doStream',
     '    models.download',
     '  ai.streamText.doStream',
+    "  ai.tool paint (Model tried to call unavailable tool 'paint'. Available tools: media.)",
+    '  ai.streamText.doStream',
   ])
   expect(collector.keys).toEqual(new Set(['Bearer k']))
   const [root] = collector.spans.filter(({ parentId }) => parentId === '')
   expect(root.attributes).toMatchObject({
     'lmnr.association.properties.metadata.preset': 'Assistant',
     'lmnr.association.properties.metadata.backendVersion': 'b10666',
-    'lmnr.association.properties.metadata.llmCalls': 4,
+    'lmnr.association.properties.metadata.llmCalls': 5,
     'lmnr.association.properties.metadata.genTps': expect.any(Number),
   })
   const call = collector.spans.find(({ name }) => name.endsWith('doStream'))
