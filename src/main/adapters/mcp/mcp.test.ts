@@ -91,11 +91,14 @@ test('a server that dies in the middle of a call fails that call, and starts aga
     .toMatchObject(['odd', { state: 'error', lastError: 'The server has ended with code 1' }])
   expect(await mcp.invokeMcpServerTool('odd', 'echo', {})).toMatchObject({ isError: true })
   // An agent's session goes on with the tools that it has, unless the user has stopped the server.
-  expect(await echo.execute({ text: 'again' })).toEqual({ content: [{ type: 'text', text: '{"text":"again"}' }] })
+  const echoed = (text: string) => ({ content: [{ type: 'text', text: JSON.stringify({ text }) }] })
+  const both = ['again', 'at once'].map((text) => echo.execute({ text }))
+  expect(await Promise.all(both)).toEqual([echoed('again'), echoed('at once')])
   await mcp.stopMcpServer('odd')
   await expect(echo.execute({})).rejects.toThrow('MCP server odd is not running')
-  expect(await mcp.startMcpServer('odd')).toEqual({ state: 'running' })
-  expect(await echo.execute({ text: 'again' })).toEqual({ content: [{ type: 'text', text: '{"text":"again"}' }] })
+  void mcp.startMcpServer('odd')
+  expect(await mcp.invokeMcpServerTool('odd', 'echo', { text: 'again' })).toMatchObject({ isError: false })
+  expect(await echo.execute({ text: 'again' })).toEqual(echoed('again'))
 })
 
 test('a server that never answers holds up neither a session nor a stop', async () => {

@@ -76,10 +76,10 @@ export function createMcp(deps: McpDeps) {
     args: Record<string, unknown>,
     options: McpCallOptions = {},
   ): Promise<McpToolCallResult> {
-    await serverOf(id).moving
-    const open = usable(id)
-    if (!open) return refusal(`MCP server ${id} is not running`)
     try {
+      await abortable(servers.comesBack(id), options.signal)
+      const open = usable(id)
+      if (!open) return refusal(`MCP server ${id} is not running`)
       const isOffered = (tools: McpToolInfo[] = []) => tools.some(({ name }) => name === tool)
       if (!isOffered(open.tools) && !isOffered(await refreshTools(id, open))) {
         return refusal(`MCP tool not found: ${tool}`)

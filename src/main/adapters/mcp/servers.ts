@@ -182,9 +182,7 @@ export function createMcpServers({
   function standIn(id: string, folder: string): Promise<void> {
     const server = serverOf(id)
     const open = usable(id)
-    if (server.moving || !open || open.folder === folder || open.openCalls > 0 || !mayMove(id)) {
-      return server.moving ?? Promise.resolve()
-    }
+    if (server.moving || !open || open.folder === folder || open.openCalls > 0 || !mayMove(id)) return comesBack(id)
     const moving = stop(id).then(async () => {
       // Somebody else has stopped it meanwhile.
       if (server.moving !== moving) return
@@ -193,6 +191,12 @@ export function createMcpServers({
     })
     server.moving = moving
     return moving
+  }
+
+  /** Whoever calls a server while it starts anew, for another call of the same model or in another folder, waits for it. */
+  async function comesBack(id: string): Promise<void> {
+    const { moving, starting } = serverOf(id)
+    await (moving ?? starting?.settled)
   }
 
   function mayMove(id: string): boolean {
@@ -212,6 +216,7 @@ export function createMcpServers({
     lose,
     refreshTools,
     standIn,
+    comesBack,
     folderFor: (id: string, folder?: string) => (folder !== undefined && mayMove(id) ? folder : documentsFolder()),
     startMcpServer,
     stopMcpServer,
