@@ -5,7 +5,7 @@ import { CATALOGUE_MODEL, installLocalModel } from '../fakes/llama-server/start.
 import { readAccessTree } from './accessTree.ts'
 import { startApp, type App } from './app.ts'
 import { findFaults } from './axe.ts'
-import { ask, askAndWait } from './prompt.ts'
+import { ask, askAndWait, promptField } from './prompt.ts'
 
 let app: App
 let page: Page
@@ -43,10 +43,13 @@ test('while an answer is written the keyboard stays in the prompt, turns pages a
   await expect.poll(() => answer.innerText()).toContain(words.at(-1))
   const prompt = (await readAccessTree(page)).find(({ isFocused }) => isFocused)
   expect(prompt).toMatchObject({ role: 'textbox', name: 'Prompt' })
-  const place = async () => (await answer.boundingBox())!.y
-  const before = await place()
+  const heightBelow = async () => {
+    const [text, field] = await Promise.all([answer.boundingBox(), promptField(page).boundingBox()])
+    return text!.y + text!.height - field!.y
+  }
+  await expect.poll(heightBelow).toBeLessThan(0)
   await page.keyboard.press('PageUp')
-  await expect.poll(place).toBeGreaterThan(before + 300)
+  await expect.poll(heightBelow).toBeGreaterThan(200)
   await page.keyboard.press('Escape')
   await page.getByText('The answer was stopped.').waitFor({ state: 'attached' })
   expect(await focused()).toBe('prompt-input')

@@ -140,7 +140,9 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
     },
     list: () => [...openWindows.values()].map(({ window }) => window),
     end(exitCode, expected) {
-      for (const page of pages.values()) page.reject(new Error('The browser has ended'))
+      // With its last window closed it ends as it should.
+      const reason = expected ? new WindowClosedError('The window was closed') : new Error('The browser has ended')
+      for (const page of pages.values()) page.reject(reason)
       for (const { crash } of expected ? [] : openWindows.values()) crash('browser-ended', exitCode)
       // A page that nobody has asked for yet was closed only if the browser ended as it should.
       for (const targetId of expected ? livePages : openWindows.keys()) close(targetId)

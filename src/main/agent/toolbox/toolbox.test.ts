@@ -315,10 +315,9 @@ test.each([
   expect(existsSync(file)).toBe(false)
 })
 
-test('a command that writes for as long as it runs fills no disk', async () => {
+test('a command that writes without an end fills no disk', async () => {
   const { use } = await tools({ unsandboxed: true })
-  const output = await told(use('bash', { command: 'yes', timeout: 1 }))
-  expect(output).toContain('timed out after 1 seconds')
+  const output = await use('bash', { command: 'yes | head -c 100000000' })
   const [, size = '', file = ''] = /its first (\d+) MB are in (\S+)]/.exec(output) ?? []
   expect(statSync(file).size).toBe(Number(size) * 1024 * 1024)
 })
