@@ -1,7 +1,7 @@
 export const availableThemes = ['dark', 'vep', 'qzt', 'light'] as const
 export type ThemeId = (typeof availableThemes)[number]
 
-/** Of a choice that is gone, the light one. */
+/** The chosen theme; the light one for a choice that is gone. */
 export function themeOf(selected: unknown): ThemeId {
   return availableThemes.find((theme) => theme === selected) ?? 'light'
 }

@@ -11,7 +11,7 @@ import type { LaterKey } from '../parts/parts.ts'
 export type MessageKey = keyof typeof firstTexts | LaterKey
 type MessageTable = Record<string, string | undefined>
 
-/** Of the first view, and of every part that has been loaded. */
+/** English texts of the first view, and of every part that has been loaded. */
 const english: MessageTable = firstTexts
 
 /** The current language laid over English; a change of language installs another table. */

@@ -90,7 +90,7 @@ export const useActivities = defineStore('activities', () => {
   return { activeItems, finishedItems, begin, update, end, track, endScope, chatActivity }
 })
 
-/** Of two that began together, the later in the list. */
+/** The newest activity; of two that began together the later in the list. */
 function newest(activities: Activity[]): Activity | null {
   return activities.reduce<Activity | null>(
     (best, item) => (best && best.startedAt > item.startedAt ? best : item),

@@ -64,7 +64,7 @@ export function pickPrimaryGpu(gpus: readonly GpuSample[], hint?: string): GpuSa
   return named ?? largest(cards, 'dedicatedTotalMiB') ?? largest(gpus, 'memUsedMiB')
 }
 
-/** Of equals the first. */
+/** The GPU with the largest figure; of equals the first. */
 function largest(gpus: readonly GpuSample[], figure: 'dedicatedTotalMiB' | 'memUsedMiB'): GpuSample | undefined {
   return gpus.toSorted((one, other) => (other[figure] ?? 0) - (one[figure] ?? 0))[0]
 }

@@ -129,7 +129,7 @@ export function mtpDraftKvBytes(arch: GgufArch, { contextSize, cacheTypeKv }: Ll
 
 /** What the formulas share. */
 interface Cache {
-  /** Of all sequences together. */
+  /** Places for tokens, of all sequences together. */
   cells: number
   cellsPerStream: number
   streams: number
@@ -138,7 +138,7 @@ interface Cache {
   keyElement: number
   valueElement: number
   allLayers: number
-  /** Those that hold keys and values of their own. */
+  /** The number of layers that hold keys and values of their own. */
   layers: number
 }
 
@@ -220,7 +220,7 @@ function isHybrid({ ssmInnerSize, fullAttentionInterval }: GgufArch): boolean {
   return ssmInnerSize !== undefined && fullAttentionInterval !== undefined
 }
 
-/** Of a hybrid, whose other layers are recurrent. */
+/** The number of layers with attention in a hybrid, whose other layers are recurrent. */
 function attentionLayers(layers: number, interval = 0): number {
   return interval > 0 ? Math.ceil(layers / interval) : layers
 }

@@ -65,7 +65,7 @@ export function showsGeneratedMedia(part: unknown): boolean {
   return mediaToolNameOf(part) !== undefined || generatedMediaOf(part) !== undefined
 }
 
-/** Those of the live run until the call has ended. */
+/** The pictures and films of a call: those of the live run until the call has ended. */
 export function transcriptMediaItems(part: unknown, live: readonly MediaItem[]): readonly AgentMediaItem[] {
   return isUnfinishedCall(part) ? live : (generatedMediaOf(part)?.items ?? [])
 }

@@ -61,7 +61,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     onSubmitted,
     onPaused: (id) => prompts.tellPause(id),
     onEnded,
-    // It keeps an answer until the session is saved after it.
+    // The main process keeps an answer until the session has been saved after its end.
     onStoppedInMain: (id) => files.changeRecord(id, {}),
   })
   const runtimeOf = (id: string) => runtimes.runtimes.get(id)

@@ -44,7 +44,7 @@ export const useAgentTasks = defineStore('agentTasks', () => {
     else runs.advance(sessionId, outcome)
   })
 
-  /** As notifications and questions name it. */
+  /** The name of a session in notifications and questions. */
   function sessionLabel(sessionId: string): string {
     const texts = {
       sessionLabel: t('AGENT_NOTIFY_SESSION_LABEL'),

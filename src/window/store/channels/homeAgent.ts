@@ -72,7 +72,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
 
   const service = computed(() => backends.find('home-agent-backend'))
   const isAvailable = computed(() => service.value?.status === 'running')
-  /** It comes back by itself, unless that doesn't help. */
+  /** Whether the service has ended for good: it comes back by itself, unless that doesn't help. */
   const hasStopped = computed(() => service.value?.status === 'failed' && hasConfiguredChannel.value)
   const isHomeAgentActive = computed(() => usableChannels.some((kind) => channels.value[kind].active))
   const hasConfiguredChannel = computed(() => usableChannels.some((kind) => channelPrefs.value[kind].verified))

@@ -113,7 +113,7 @@ export function paddingsOf({ x, y, crop }: Placement, canvas: Size): Paddings {
   }
 }
 
-/** Of the source picture; above 1 where it was enlarged. */
+/** The scale at which the source picture is shown; above 1 where it was enlarged. */
 export function scaleOf(placement: Size, source: Size): number {
   const factor = Math.max(placement.width / source.width, placement.height / source.height)
   return Number.isFinite(factor) && factor > 0 ? factor : 1

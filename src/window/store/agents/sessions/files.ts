@@ -52,7 +52,7 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     if (record) rewriteSession({ ...record, ...fields })
   }
 
-  /** For what comes letter by letter. */
+  /** The same for what is typed, which changes with each letter. */
   function changeRecordSoon(id: string, fields: Partial<AgentSessionRecord>): void {
     const record = sessions.value[id]
     if (!record) return

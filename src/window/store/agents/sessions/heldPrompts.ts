@@ -45,7 +45,7 @@ export function setUpHeldPrompts({ state, hasTurn, answerOrigin, openSession }: 
     isAgentTurn: hasTurn,
     answerOrigin,
     whenInView(id) {
-      // Without a turn it is nobody's question but the one of who sits here.
+      // A question without a turn is for whoever sits here.
       if (sessionInView.value === id || !hasTurn(id)) return Promise.resolve()
       return new Promise((show, reject) => {
         const drop = () => reject(createCancellation({ technicalMessage: 'The turn that asked has ended.' }))

@@ -20,7 +20,7 @@ interface OpeningDeps {
   state: SessionState
   settings: SessionSettings
   runtimes: { open(id: string): AgentRuntime; release(id: string): void }
-  /** From its runtime, under the preset that it was held with. */
+  /** Saves what the session's runtime holds, under the preset that it was held with. */
   saveSession(id: string, presetName?: string): void
   stopTurn(id: string): Promise<void>
 }
@@ -108,7 +108,7 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
     }
   }
 
-  /** From anywhere in the window. */
+  /** Opens a session from anywhere in the window. */
   async function openSession(id: string): Promise<void> {
     const presetName = sessions.value[id]?.presetName ?? agentPresetName.value
     if (usePromptStore().currentMode !== 'agent' && presetName === agentPresetName.value) {

@@ -65,7 +65,7 @@ interface SendingDeps {
   turnContexts: TurnContexts
   runtimes: { open(id: string): AgentRuntime; find(id: string): AgentRuntime | undefined }
   takeAttachments(): readonly WorkspaceAttachment[]
-  /** Those of a prompt that was stopped before it went out. */
+  /** Puts the attachments of a prompt back that was stopped before it went out. */
   giveBackAttachments(attachments: readonly WorkspaceAttachment[]): void
 }
 
@@ -74,14 +74,14 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
   const { contexts, liveContext, storedContext, responseLocaleOf } = turnContexts
   /** Sends that wait for a game's folder or for attachments, by session. */
   const preparing = shallowReactive(new Map<string, AbortController>())
-  /** Of sessions that have no record yet. */
+  /** Titles of sessions that have no record yet. */
   const titles = new Map<string, string>()
 
   const isBusy = (id: string) => preparing.has(id) || runtimes.find(id)?.processing.value === true
 
   /* Saving */
 
-  /** From its runtime. Nothing is saved of a session without a message. */
+  /** Saves what the session's runtime holds, unless there is no message yet. */
   function saveSession(id: string, presetName?: string): void {
     const runtime = runtimes.find(id)
     const existing = sessions.value[id]
@@ -150,7 +150,7 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
       startingModel: activeModel,
       initialPrompt: prompt,
     })
-    // Of a session whose game was deleted.
+    // Only a session whose game was deleted is stored already: it goes on with the new one.
     files.changeRecord(id, { workspaceDir: game.dir })
     if (openSessionId.value === id) {
       workspaceDir.value = game.dir

@@ -15,7 +15,7 @@ export type WorkspaceKind = 'pick' | 'games'
 
 export function setUpSessionState() {
   const presets = usePresets()
-  /** By id. Replaced at each change, records and messages too. */
+  /** The sessions by id. Each change makes new objects, of records and messages too. */
   const sessions = shallowRef<Readonly<Record<string, AgentSessionRecord>>>({})
   /** Without a record it is a draft: nothing of it is stored until its first prompt is sent. */
   const openSessionId = ref(mintSessionId())
@@ -25,9 +25,9 @@ export function setUpSessionState() {
   const openSteps = shallowRef<readonly AgentTaskStep[]>([])
   /** The agent that the open session was loaded from or saved as. */
   const openTaskId = ref<string>()
-  /** Of the open session's folder. */
+  /** The game in the open session's folder. */
   const currentGame = shallowRef<GameLibraryEntry | null>(null)
-  /** Nothing is written before. */
+  /** Until the stored sessions are here, nothing is written. */
   const sessionsHydrated = ref(false)
   const agentPresetName = ref('')
 

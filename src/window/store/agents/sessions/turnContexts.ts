@@ -36,7 +36,7 @@ export function setUpTurnContexts(
 ) {
   const { sessions, workspaceDir, agentPresetName } = state
   const chat = useTextInference()
-  /** Of the newest turn, by session. */
+  /** What the newest turn of each session runs with. */
   const contexts = new Map<string, TurnContext>()
   /** Each from the session's first turn. */
   const locales = new Map<string, string>()

@@ -16,7 +16,7 @@ interface PromptRun {
 
 interface PromptRunDeps {
   isLockedByTask(sessionId: string): boolean
-  /** Of the agent that the open session belongs to. */
+  /** The name of the agent that the open session belongs to. */
   openAgentName(): string | undefined
 }
 
@@ -44,7 +44,7 @@ export function setUpPromptRuns({ isLockedByTask, openAgentName }: PromptRunDeps
     if (prompt && !useDraft().text.trim()) usePromptStore().injectPromptText(prompt)
   }
 
-  /** Without the steps. */
+  /** Sends the prompt alone, without the steps. */
   async function submitPrompt(prompt: string): Promise<void> {
     const sessionId = agent.openSessionId
     if (isHeld(sessionId) || !(await agent.generate(prompt))) giveBack(prompt)

@@ -48,7 +48,7 @@ export function setUpSavedAgents(list: TaskList, isRunning: (taskId: string) => 
     return agent.workspaceDir ? undefined : 'no-folder'
   }
 
-  /** As the panel shows it now, not as the session was last sent. */
+  /** The set-up as the panel shows it now, not as the session was last sent. */
   function openSetup(): Pick<AgentTask, 'workspaceDir' | 'settingsTemplate' | 'steps'> {
     return {
       workspaceDir: agent.workspaceDir,
@@ -69,7 +69,7 @@ export function setUpSavedAgents(list: TaskList, isRunning: (taskId: string) => 
   }
 
   async function store(task: AgentTask, fields: Partial<AgentTask>): Promise<SaveTaskResult> {
-    // It always grows, whatever the clock does.
+    // The time of a change always grows, whatever the clock does.
     const updatedAt = Math.max(Date.now(), task.updatedAt + 1)
     const isWritten = await list.changeOrRestore(task.id, { ...fields, updatedAt })
     const saved = list.find(task.id)
