@@ -136,7 +136,7 @@ class SimulatedComfyUi extends LongLivedPythonApiService {
   detectDevices = async () => {}
   setPresetParameters = async () => {}
   getLoopbackAuthToken = () => ''
-  async *set_up() {}
+  protected async *installationSteps() {}
   spawnAPIProcess = () => now.startComfy()
   protected override async assertReadyToStart() {}
 }

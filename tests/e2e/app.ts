@@ -226,6 +226,17 @@ export async function connectToBrowser(profile: string): Promise<Browser> {
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true })
 }
 
+/** The window's page once it is there. Who connects while a page has just crashed never sees the one that follows. */
+export async function findPageAnew(folders: AppFolders): Promise<Page> {
+  for (;;) {
+    const browser = await connectToBrowser(browserProfile(folders)).catch(() => undefined)
+    const page = browser?.contexts()[0]?.pages()[0]
+    if (page) return page
+    await browser?.close()
+    await delay(50)
+  }
+}
+
 export function browserProfile({ home }: AppFolders): string {
   return join(home, '.config', 'zembrix', 'browser')
 }

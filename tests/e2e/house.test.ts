@@ -1,10 +1,10 @@
 import { cp, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
 import type { HostApi } from '../../src/common/types/hostApi.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
 import { hasXServer, startXServer } from '../fakes/xServer.ts'
-import { browserProfile, connectToBrowser, startApp, startMain, type App, type AppFolders } from './app.ts'
+import { findPageAnew, startApp, startMain, type App, type AppFolders } from './app.ts'
 import { processesOf, waitUntilGone } from './leftovers.ts'
 import { promptField } from './prompt.ts'
 
@@ -120,8 +120,7 @@ test('an application that starts itself again, as for a Shared Use station, open
   void app.hostApi.demoMode.restart()
   expect(await app.exited).toEqual({ code: 0, signal: null })
 
-  const browser = await vi.waitFor(() => connectToBrowser(browserProfile(app.folders)), 40_000)
-  const page = await vi.waitUntil(() => browser.contexts()[0].pages()[0], 40_000)
+  const page = await findPageAnew(app.folders)
   await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
   await (await page.context().newCDPSession(page)).send('Page.close')
   expect(await waitUntilGone(app.folders)).toEqual([])
@@ -194,11 +193,9 @@ test('a page that crashes comes back', async () => {
   // Nobody is left to answer it.
   session.send('Page.crash').catch(() => {})
   await app.printed('render-process-gone')
-  const browser = await connectToBrowser(browserProfile(app.folders))
-  const pages = () => browser.contexts()[0].pages()
-  await expect.poll(() => pages().length).toBeGreaterThan(0)
-  await promptField(pages()[0]).fill('Still here')
-  await browser.close()
+  const page = await findPageAnew(app.folders)
+  await promptField(page).fill('Still here')
+  await page.context().browser()?.close()
 })
 
 test('a browser that dies is reported, and the application ends', async () => {

@@ -35,6 +35,7 @@ import {
 } from '../install/python/venv.ts'
 import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'
 import { offerToFreeCache } from './packageCache.ts'
+import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
 import { becomesHealthy, type HealthPolling } from './serverHealth.ts'
 import { StartupOutput } from './startupOutput.ts'
 
@@ -52,6 +53,8 @@ export abstract class LongLivedPythonApiService implements ApiService {
   readonly serverEntryScript: string = 'web_api.py'
   /** How the health address is asked during a start. */
   readonly healthPolling: HealthPolling = { everyMs: 250, requestMs: 5000, forMs: 300_000 }
+  /** What is installed, as a failure names it. */
+  protected readonly product: string = 'python environment'
   /** As every server of ours does, after it has written down what it must. */
   protected readonly endsWithInput: boolean = true
   isSetUp = false
@@ -77,7 +80,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
   /** The authority on whether the service is installed. */
   abstract serviceIsSetUp(): Promise<boolean>
   abstract detectDevices(): Promise<void>
-  abstract set_up(): AsyncGenerator<SetupProgress>
+  protected abstract installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep>
   /** Draws a fresh loopback token and starts the server through `spawnBackend`, with this service's name as owner. */
   abstract spawnAPIProcess(): ChildProcess
   getInstalledVersion?(): Promise<InstalledBackendVersion | undefined>
@@ -113,6 +116,17 @@ export abstract class LongLivedPythonApiService implements ApiService {
       errorDetails: this.#lastStartupError ?? null,
       ...(this.cachedInstalledVersion && { installedVersion: this.cachedInstalledVersion }),
     }
+  }
+
+  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
+    return recordInstallation({
+      service: this,
+      log: this.host.log,
+      subject: this.product,
+      steps: this.installationSteps(stopped),
+      stopped,
+      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
+    })
   }
 
   setStatus(status: BackendStatus): void {

@@ -15,6 +15,7 @@ import { recordInstallation, type InstallationStep } from './recordInstallation.
 
 export abstract class OnDemandService {
   abstract readonly name: BackendServiceName
+  abstract readonly baseUrl: string
   abstract devices: InferenceDevice[]
   readonly isRequired = false
   port: number
@@ -33,6 +34,12 @@ export abstract class OnDemandService {
   protected abstract readonly product: string
   protected abstract installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep>
   protected abstract stopServers(): Promise<unknown>
+
+  /** What each of them tells, whatever else it has to say. */
+  protected plainInformation() {
+    const { currentStatus: status, baseUrl, port, isSetUp, isRequired, devices } = this
+    return { status, baseUrl, port, isSetUp, isRequired, devices, errorDetails: null }
+  }
 
   ownedPids(): number[] {
     return ownedPids(this.name)

@@ -5,7 +5,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../common/lib/backends.ts'
-import type { PlainServiceName, InferenceDevice, SetupProgress } from '../../../common/types/services.ts'
+import type { PlainServiceName, InferenceDevice } from '../../../common/types/services.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import { checkBackendWithDetails, installBackend } from '../install/python/environments.ts'
@@ -16,7 +16,7 @@ import type { BackendHost } from './apiService.ts'
 import { GitService } from './gitService.ts'
 import { LongLivedPythonApiService } from './longLivedPythonApiService.ts'
 import { drawLoopbackToken } from './loopbackToken.ts'
-import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
+import type { InstallationStep } from './recordInstallation.ts'
 import { venvEnvironment } from './venvEnvironment.ts'
 
 export abstract class OwnPythonService extends LongLivedPythonApiService {
@@ -68,18 +68,7 @@ export abstract class OwnPythonService extends LongLivedPythonApiService {
 
   async detectDevices(): Promise<void> {}
 
-  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    return recordInstallation({
-      service: this,
-      log: this.host.log,
-      subject: 'python environment',
-      steps: this.#installationSteps(stopped),
-      stopped,
-      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
-    })
-  }
-
-  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+  protected async *installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     yield { step: 'start', message: 'starting to set up environment' }
     yield { step: 'install dependencies', message: 'installing dependencies' }
     await this.installCleanPythonEnv(() => this.#install(stopped))

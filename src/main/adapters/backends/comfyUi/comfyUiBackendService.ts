@@ -16,7 +16,6 @@ import type {
   InferenceDevice,
   InstalledBackendVersion,
   ServiceSettings,
-  SetupProgress,
 } from '../../../../common/types/services.ts'
 import { writableConfigRoot } from '../../../kernel/resources/resourcesRoot.ts'
 import { resolveDefaultDevice } from '../../hardware/defaultDeviceSelection.ts'
@@ -37,7 +36,7 @@ import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
 import { drawLoopbackToken } from '../loopbackToken.ts'
 import { offerToFreeCache } from '../packageCache.ts'
-import { recordInstallation, type InstallationStep } from '../recordInstallation.ts'
+import type { InstallationStep } from '../recordInstallation.ts'
 import { createCheckout } from './checkout.ts'
 import { removeShim } from './configure.ts'
 import { createCustomNodes } from './customNodes.ts'
@@ -75,6 +74,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   override readonly serverEntryScript = 'main.py'
   protected override readonly endsWithInput = false
   devices: InferenceDevice[] = ANY_DEVICE
+  protected override readonly product = 'comfyUI service'
   /** Its nodes and packages. */
   readonly customNodes: ReturnType<typeof createCustomNodes>
   readonly #uv: UvTools
@@ -218,18 +218,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
 
   /* Installing */
 
-  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    return recordInstallation({
-      service: this,
-      log: this.host.log,
-      subject: 'comfyUI service',
-      steps: this.#installationSteps(stopped),
-      stopped,
-      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
-    })
-  }
-
-  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+  protected async *installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     const revision = this.#revision
     // One that runs would keep its memory and its port, and nobody would hold it any more.
     if (this.ownedPids().length > 0) {

@@ -140,14 +140,8 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     const { draftModelPath, isStale, model } = this.#servers.running('llm')?.wish ?? {}
     return {
       serviceName: this.name,
-      status: this.currentStatus,
-      baseUrl: this.baseUrl,
-      port: this.port,
-      isSetUp: this.isSetUp,
-      isRequired: this.isRequired,
-      devices: this.devices,
+      ...this.plainInformation(),
       sttDevices: this.sttDevices,
-      errorDetails: null,
       ...(this.#installedVersion && { installedVersion: this.#installedVersion }),
       ksrvMtpArmed: draftModelPath !== undefined,
       ...(isStale && { ksrvMtpStaleModel: model }),

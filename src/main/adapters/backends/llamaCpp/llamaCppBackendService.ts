@@ -119,13 +119,7 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
     const [active, standard, ssdOffload] = [versionOf(this.#variant), versionOf('standard'), versionOf('ssd-offload')]
     return {
       serviceName: this.name,
-      status: this.currentStatus,
-      baseUrl: this.baseUrl,
-      port: this.port,
-      isSetUp: this.isSetUp,
-      isRequired: this.isRequired,
-      devices: this.devices,
-      errorDetails: null,
+      ...this.plainInformation(),
       loadedModels: this.#loadedModels,
       ...(this.#variant === 'ssd-offload' && { llamaCppSsdOffloadConfigPath: this.#offload.configs.llm }),
       ...(active && { installedVersion: active }),

@@ -133,9 +133,8 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
   }
 
   get_info(): ApiServiceInformation {
-    const { name: serviceName, currentStatus: status, baseUrl, port, isSetUp, isRequired, devices } = this
     const installed = this.#installedVersion && { installedVersion: this.#installedVersion }
-    return { serviceName, status, baseUrl, port, isSetUp, isRequired, devices, errorDetails: null, ...installed }
+    return { serviceName: this.name, ...this.plainInformation(), ...installed }
   }
 
   async updateSettings({ releaseTag }: ServiceSettings): Promise<void> {

@@ -9,7 +9,7 @@ import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
-import type { InferenceDevice, InstalledBackendVersion, SetupProgress } from '../../../../common/types/services.ts'
+import type { InferenceDevice, InstalledBackendVersion } from '../../../../common/types/services.ts'
 import { resolveProductMode } from '../../../../common/types/settings.ts'
 import { nullvaneDeviceSelectorEnv, withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
@@ -23,7 +23,7 @@ import type { BackendHost } from '../apiService.ts'
 import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
 import { drawLoopbackToken } from '../loopbackToken.ts'
-import { downloadStep, recordInstallation, stepsDuring, type InstallationStep } from '../recordInstallation.ts'
+import { downloadStep, stepsDuring, type InstallationStep } from '../recordInstallation.ts'
 import { venvEnvironment } from '../venvEnvironment.ts'
 import type { SpeechServiceKind } from './speechServiceKinds.ts'
 
@@ -150,18 +150,7 @@ export class SpeechService extends LongLivedPythonApiService {
     }
   }
 
-  set_up(stopped?: AbortSignal): AsyncGenerator<SetupProgress> {
-    return recordInstallation({
-      service: this,
-      log: this.host.log,
-      subject: 'python environment',
-      steps: this.#installationSteps(stopped),
-      stopped,
-      isSetUpNow: async () => (this.isSetUp = await this.serviceIsSetUp()),
-    })
-  }
-
-  async *#installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+  protected async *installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     yield { step: 'start', message: 'starting to set up environment' }
     const step = 'install dependencies'
     yield { step, message: 'installing dependencies (torch may take several minutes)' }
