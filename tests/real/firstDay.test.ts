@@ -50,7 +50,8 @@ const FERRY = [
 ].join(`\n\n${'The town has many streets and houses, and a square with trees. '.repeat(40)}\n\n`)
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const newest = () => page.getByRole('article', { name: 'Assistant response' }).last()
+const answers = () => page.getByRole('article', { name: 'Assistant response' })
+const newest = () => answers().last()
 const reply = () => newest().getByRole('region', { name: 'Assistant reply' })
 
 test('Core Services, the Home Agent and llama.cpp are installed in one go', async () => {
@@ -70,14 +71,15 @@ test('a real model answers, and is stopped in the middle', async () => {
   // So small a model doesn't always know.
   expect(await reply().innerText()).toMatch(/\w{3}/)
 
+  const story = answers().nth(await answers().count())
   await ask(page, 'Write a very long story about a lighthouse keeper and the sea.')
-  await expect.poll(async () => (await reply().innerText()).length).toBeGreaterThan(40)
+  const written = () => story.getByRole('region', { name: 'Assistant reply' }).innerText()
+  await expect.poll(async () => (await written()).length).toBeGreaterThan(40)
   await button('Stop generating').click()
   await button('Send').waitFor()
-  const stopped = await reply().innerText()
+  const stopped = await written()
   await askAndWait(page, 'Say hello.')
-  const answers = page.getByRole('article', { name: 'Assistant response' })
-  expect(await answers.nth(-2).innerText()).toContain(stopped)
+  expect(await written()).toBe(stopped)
 })
 
 test('a table of numbers that is too long says so, and the chat goes on', async () => {

@@ -72,7 +72,8 @@ function read(output: string): unknown {
 }
 
 test('environments are made, checked, changed and refused alike', async () => {
-  const env = { ...process.env, ...(await packageSettings()), UV_NO_CONFIG: '1' }
+  // Between two disks uv can't link its files, and says so.
+  const env = { ...process.env, ...(await packageSettings()), UV_NO_CONFIG: '1', UV_LINK_MODE: 'copy' }
   async function answers(uv: string) {
     const folder = temporaryFolder()
     writeTree(folder, { 'small/pyproject.toml': project('1.17.0'), 'small/more.txt': 'toml==0.10.2\n' })

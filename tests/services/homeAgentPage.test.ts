@@ -137,12 +137,14 @@ test('a stranger can take neither the memory of the service nor the connections 
 
 test('guessing becomes slow, for right passwords too', async () => {
   await start()
+  const signInWith = (password: string) => post('/sign-in', { password })
   const statuses = []
-  for (let count = 0; count < 6; count++) statuses.push((await post('/sign-in', { password: `guess ${count}` })).status)
-  const next = await post('/sign-in', { password: 'moss' })
-  expect([...statuses, next.status]).toEqual([403, 403, 403, 403, 403, 429, 429])
-  expect(Number(next.headers.get('Retry-After'))).toBeGreaterThan(0)
-  await expect.poll(async () => (await post('/sign-in', { password: 'moss' })).status, { timeout: 4000 }).toBe(204)
+  for (let count = 0; count < 5; count++) statuses.push((await signInWith(`guess ${count}`)).status)
+  // Both within the first pause, which is a second long.
+  const [guess, right] = await Promise.all([signInWith('guess 5'), signInWith('moss')])
+  expect([...statuses, guess.status, right.status]).toEqual([403, 403, 403, 403, 403, 429, 429])
+  expect(right.headers.get('Retry-After')).toBe('1')
+  await expect.poll(async () => (await signInWith('moss')).status).toBe(204)
 })
 
 test('a growing answer travels in pieces, and a phone that was away gets what it missed, once', async () => {

@@ -78,7 +78,7 @@ test('an older build is replaced as soon as the window has chosen it, once', asy
   const choose = () => later.updateSettings({ serviceName: later.name, llamaCppBuildVariant: 'ssd-offload' })
   await choose()
   const updates = () => host.lines.filter((line) => line === 'Nimbrel update: service set up completely').length
-  await expect.poll(updates, { timeout: 5000 }).toBe(1)
+  await expect.poll(updates).toBe(1)
   expect(later.setUpInProgress).toBe(false)
   await choose()
   expect(host.lines.filter((line) => line.includes('is to be replaced'))).toHaveLength(1)
