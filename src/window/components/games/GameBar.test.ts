@@ -122,6 +122,16 @@ test('a game is put into the arcade under the name that was typed', async () => 
   expect(document.querySelector('form')).toBeNull()
 })
 
+test('a game folder that can’t be made says why', async () => {
+  const failed = vi.spyOn(toast, 'error').mockReturnValue(undefined as never)
+  const full = () => {
+    throw new Error('The disk is full')
+  }
+  const bar = await open({ game: draft, answers: { 'games:openFolder': full } })
+  await bar.press('Open the game folder')
+  expect(failed.mock.calls.flat()).toContain('The disk is full')
+})
+
 test('a game that can’t be taken off the arcade keeps its tick', async () => {
   const failed = vi.spyOn(toast, 'error').mockReturnValue(undefined as never)
   const bar = await open({
