@@ -53,6 +53,8 @@ export default defineConfig({
       { test: applicationTests('e2e', 60_000) },
       // These need programs that `npm run test:real` fetches.
       { test: applicationTests('real', 180_000) },
+      // Only started by hand.
+      { test: applicationTests('windows', 600_000) },
     ],
   },
 })

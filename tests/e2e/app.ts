@@ -264,7 +264,7 @@ interface Members {
 }
 
 /** Collects the names down to a member, then calls that member in the page. */
-function remoteHostApi(page: Page, path: string[] = []): HostApi {
+export function remoteHostApi(page: Page, path: string[] = []): HostApi {
   function call(...args: unknown[]) {
     const answer = page.evaluate(
       ([names, values]) => {
