@@ -18,7 +18,7 @@ export function notRegular(path: string): Error {
   return new Error(`${path} is no regular file: there is nothing in it to read or change.`)
 }
 
-/** A model that reads only "EACCES" tries other paths for ever. */
+/** A model that reads only "EACCES" or "EBUSY" tries other paths for ever. */
 export async function reportingHostDenials<Result>(
   action: string,
   path: string,
@@ -29,6 +29,12 @@ export async function reportingHostDenials<Result>(
     return await work()
   } catch (error) {
     const message = extractMessage(error)
+    if (process.platform === 'win32' && message.startsWith('EBUSY')) {
+      throw new Error(
+        `Cannot ${action} ${path}: another program is using it. Ask the user to close it there, then try again.`,
+        { cause: error },
+      )
+    }
     const [code] = /^(EPERM|EACCES|EROFS)\b/.exec(message) ?? []
     // A link that leads out of the workspace is refused under the same code, and no right would help there.
     if (!code || message.includes('outside')) throw error

@@ -2,9 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
+  closeSync,
+  constants,
   existsSync,
   linkSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -277,6 +280,19 @@ test.runIf(process.platform === 'win32')(
     expect(await told(use('bash', { command: 'echo x > "Report: Q3.md"' }))).toContain(reason)
   },
 )
+
+test.runIf(process.platform === 'win32').each([
+  ['in the sandbox', false],
+  ['on the real computer', true],
+])('a file that another program holds is told as that: %s', async (_, unsandboxed) => {
+  // As office programs hold what they show.
+  const sharedWithNobody = 0x10000000
+  const file = openSync(join(workspace, 'a.txt'), constants.O_RDWR | sharedWithNobody)
+  const { use } = await tools({ unsandboxed })
+  expect(await told(use('write', { path: 'a.txt', content: 'x' }))).toContain('another program is using it')
+  expect(readdirSync(workspace)).toEqual(['a.txt'])
+  closeSync(file)
+})
 
 test('a command that names no limit of its own has one', async () => {
   const heavy = {} as HeavyWork

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { linkSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { copyFileSync, linkSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
@@ -65,4 +65,19 @@ test.runIf(process.platform === 'linux').each([
   expect(stderr).toContain('EFBIG')
   expect(readFileSync(file, 'utf8')).toBe('a'.repeat(3000))
   expect(readdirSync(folder)).toEqual(isShared ? ['a.txt', 'b.txt'] : ['a.txt'])
+})
+
+test.runIf(process.platform === 'linux')('a program that runs is refused, and no copy of it stays', async () => {
+  const folder = temporaryFolder()
+  const names = ['same', 'sleep'].map((name) => join(folder, name))
+  copyFileSync('/bin/sleep', names[0])
+  linkSync(names[0], names[1])
+  const running = spawn(names[0], ['1000'])
+  await once(running, 'spawn')
+  const { stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', program(names[0], 1)], {
+    encoding: 'utf8',
+  })
+  running.kill()
+  expect(stderr).toContain('ETXTBSY')
+  expect(readdirSync(folder)).toEqual(['same', 'sleep'])
 })

@@ -56,6 +56,8 @@ async function writeBeside(file: string, bytes: Uint8Array, unfinishedNotes: str
 
 /** Keeps the old content beside it until the new one is whole. */
 async function writeOver(file: string, bytes: Uint8Array, unfinishedNotes: string): Promise<void> {
+  // What another program holds is refused here, while there is no copy yet that would stay.
+  await (await open(file, 'r+')).close()
   const former = await readFile(file)
   const copy = `${file}.before-${randomUUID()}`
   const forget = noteUnfinished(unfinishedNotes, copy)
