@@ -5,6 +5,8 @@
 import { readFileSync } from 'node:fs'
 
 const WATCH_MS = 1000
+/** Whoever ends npm while it still sets up wants no application, either. */
+const starters = findStarters()
 
 /** @param {import('node:child_process').ChildProcess} child */
 export function passSignals(child) {
@@ -17,7 +19,6 @@ export function passSignals(child) {
   }
   // Ended by its process id alone, npm tells nobody but the shell between us, which passes nothing on.
   if (isWindows || !process.env.npm_lifecycle_event) return
-  const starters = findStarters()
   const watch = setInterval(() => {
     if (findStarters() === starters) return
     clearInterval(watch)
