@@ -1,10 +1,12 @@
 /**
  * Runs a command of the real computer to its end. The runtime has the same, but there a console comes up for each command
- * on Windows as soon as the application has none itself.
+ * on Windows as soon as the application has none itself. What a command leaves in the background stays, such as a server to
+ * try; the command itself ends with the application, also when that is killed.
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
+import { constants } from 'node:os'
 import { finished } from 'node:stream/promises'
 import { setImmediate as readOn, setTimeout as delay } from 'node:timers/promises'
 import { killTree } from '../../kernel/processes/processTree.ts'
@@ -18,6 +20,14 @@ interface HostCommandOptions {
   timeout: number
 }
 
+/** Runs its arguments, and kills its group when the application's end of the fourth pipe closes, however that comes about. */
+const GUARDED = `
+  (read -r _ <&3; kill -s KILL 0) >/dev/null 2>&1 &
+  "$@" 3<&-
+  code=$?
+  { kill $!; wait $!; } 2>/dev/null
+  exit $code`
+
 /** What a command leaves running may hold on to its output. */
 const LAST_OUTPUT_MS = 100
 
@@ -29,14 +39,15 @@ export async function runHostCommand(
   if (signal?.aborted) throw new Error('aborted')
   // Else the system would say that the shell is missing.
   if (!existsSync(cwd)) throw new Error(`There is no folder ${cwd} any more.`)
-  const child = spawn(program, args, {
+  const isWindows = process.platform === 'win32'
+  const [first, ...rest] = isWindows ? [program, ...args] : ['/bin/sh', '-c', GUARDED, 'sh', program, ...args]
+  const child = spawn(first, rest, {
     cwd,
     env,
-    detached: process.platform !== 'win32',
+    detached: !isWindows,
     windowsHide: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
   })
-  const outputs = [child.stdout, child.stderr]
   const end = () => killTree(child)
   let timedOut = false
   const limit = setTimeout(() => {
@@ -45,14 +56,17 @@ export async function runHostCommand(
   }, timeout * 1000)
   signal?.addEventListener('abort', end)
   try {
+    const outputs = [child.stdout!, child.stderr!]
     const written = Promise.all(outputs.map((output) => finished(output.on('data', onData)).catch(() => undefined)))
-    const [exitCode] = await once(child, 'exit')
+    const [code, killedBy] = (await once(child, 'exit')) as [number | null, NodeJS.Signals]
     await Promise.race([written, delay(LAST_OUTPUT_MS).then(() => readOn())])
     if (signal?.aborted) throw new Error('aborted')
+    // As a shell tells it of its own children: it hasn't gone well.
+    const exitCode = code ?? 128 + constants.signals[killedBy]
     return { exitCode: timedOut ? null : exitCode, timedOut }
   } finally {
     clearTimeout(limit)
     signal?.removeEventListener('abort', end)
-    for (const output of outputs) output.destroy()
+    for (const pipe of child.stdio) pipe?.destroy()
   }
 }

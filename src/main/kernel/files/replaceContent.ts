@@ -82,7 +82,7 @@ async function writeOver(file: string, bytes: Uint8Array, unfinishedNotes: strin
  */
 export async function clearAfterKill(path: string): Promise<void> {
   const file = path.replace(BEFORE, '')
-  if (file !== path) await putBack(path, file)
+  if (file !== path) await putBack(path, file).catch(unlessMissing)
   else if (TEMPORARY.test(path)) await rm(path, { force: true })
 }
 
