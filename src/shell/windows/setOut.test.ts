@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { setOutWithBridge } from './setOut.ts'
+import { awaitBridge, setOutWithBridge } from './setOut.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -34,4 +34,15 @@ test('a page that takes no commands is replaced, and the document comes after th
   await vi.advanceTimersByTimeAsync(1000)
   await ready
   expect(seen.slice(-2)).toEqual(['empty', 'document'])
+})
+
+test('a page that waits for its document is replaced, too, until one takes commands', async () => {
+  const bridge = Promise.withResolvers<void>()
+  const showEmptyPage = vi.fn(() => {
+    if (showEmptyPage.mock.calls.length === 2) bridge.resolve()
+  })
+  const ready = awaitBridge({ bridge: bridge.promise, showEmptyPage })
+  await vi.advanceTimersByTimeAsync(2000)
+  await ready
+  expect(showEmptyPage).toHaveBeenCalledTimes(2)
 })

@@ -19,13 +19,19 @@ const PATIENCE_MS = 1000
 
 /** Settles when the document is on its way and will find its bridge. */
 export async function setOutWithBridge({ bridge, hold, setOut, showEmptyPage }: FirstDocument): Promise<void> {
-  let inTime = settlesWithin(bridge, PATIENCE_MS)
+  const inTime = settlesWithin(bridge, PATIENCE_MS)
   hold(inTime)
   setOut()
   if (await inTime) return
-  do {
-    showEmptyPage()
-    inTime = settlesWithin(bridge, PATIENCE_MS)
-  } while (!(await inTime))
+  showEmptyPage()
+  await awaitBridge({ bridge, showEmptyPage })
   setOut()
+}
+
+/** The same for a page whose document sets out later. */
+export async function awaitBridge({
+  bridge,
+  showEmptyPage,
+}: Pick<FirstDocument, 'bridge' | 'showEmptyPage'>): Promise<void> {
+  while (!(await settlesWithin(bridge, PATIENCE_MS))) showEmptyPage()
 }

@@ -14,7 +14,7 @@ import { watchForHangs } from './hangs.ts'
 import { answerLeaving } from './leaving.ts'
 import { followLoads } from './pageLoads.ts'
 import { connectPage, type PageDocument } from './pageWire.ts'
-import { setOutWithBridge } from './setOut.ts'
+import { awaitBridge, setOutWithBridge } from './setOut.ts'
 import type { WorkArea } from './workArea.ts'
 
 export interface WindowPage {
@@ -120,15 +120,15 @@ export function createShellWindow(
     })
 
   // Last, since from now on the page takes no commands before its document is there. That one waits for the bridge.
-  let bridged: Promise<unknown> = wire ? wire.ready : Promise.resolve()
+  let bridged: Promise<unknown> = Promise.resolve()
   if (isUntouched && options.url !== undefined) {
     const url = toPageUrl(options.url)
     const setOut = () => loads.setOut(url)
     if (wire) bridged = setOutWithBridge({ bridge: wire.ready, hold, setOut, showEmptyPage })
     else setOut()
-    // Told to whoever loads it.
-    bridged.catch(() => {})
-  }
+  } else if (wire) bridged = awaitBridge({ bridge: wire.ready, showEmptyPage })
+  // Told to whoever loads it.
+  bridged.catch(() => {})
 
   function hold(until: Promise<unknown>) {
     services.holdAnswers(targetId, until)
