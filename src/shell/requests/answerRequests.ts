@@ -38,6 +38,12 @@ const emptyPage: Answer = {
     <style>:root { background: #1b2126 } [data-theme=light] { background: #e8ecee }</style>`),
 }
 
+/**
+ * A history asks for hundreds of pictures at once, faster than the browser takes them. Those beyond wait as names: their bytes
+ * would fill the memory of this process.
+ */
+const FILES_AT_ONCE = 8
+
 interface RequestAnswers {
   /** What the frame asks for sets out at once and arrives no earlier than that. */
   hold(frameId: string, until: Promise<unknown>): void
@@ -50,6 +56,7 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   const held = new Map<string, Promise<unknown>>()
   let prepareDocument = async (html: string) => html
   const windowFrames = new Set<string>()
+  const inTurn = takeTurns(FILES_AT_ONCE)
   /** Read while the browser is still starting, and each given once. */
   const firstFiles = new Map<string, Promise<Answer>>()
   if (!options.developmentServer) void readFirstFiles()
@@ -93,6 +100,10 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     if (isAskedByStranger(paused)) {
       return fulfill(requestId, { status: 403, headers: {}, body: Buffer.alloc(0) })
     }
+    const schemeUrl = toSchemeUrl(request.url)
+    if (schemeUrl !== undefined) {
+      return inTurn(async () => fulfill(requestId, await answerScheme(schemeUrl, request, options.schemes)))
+    }
     const answer = await answerOurselves(request)
     if (answer) return fulfill(requestId, answer)
     // The development server knows its own pages; other rules would only confuse it.
@@ -118,8 +129,6 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   }
 
   async function answerOurselves(request: Request): Promise<Answer | undefined> {
-    const schemeUrl = toSchemeUrl(request.url)
-    if (schemeUrl !== undefined) return answerScheme(schemeUrl, request, options.schemes)
     const url = URL.parse(request.url)
     if (url?.origin !== DOCUMENT_ORIGIN) return undefined
     if (isEmptyPage(request.url)) return prepared(emptyPage)
@@ -157,13 +166,15 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     })
   }
 
-  function fulfill(requestId: string, { status, headers, body }: Answer) {
-    browser.tell('Fetch.fulfillRequest', {
+  /** Settles when the browser has it, or wants it no longer. */
+  async function fulfill(requestId: string, { status, headers, body }: Answer) {
+    const answer = {
       requestId,
       responseCode: status,
       responseHeaders: toEntries(headers),
       body: Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
-    })
+    }
+    await browser.send('Fetch.fulfillRequest', answer).catch(() => {})
   }
 
   /** A question whether the real request may be sent. The services here don't know it, so it never reaches them. */
@@ -194,4 +205,21 @@ function findHeader(headers: Headers, name: string): string | undefined {
 
 function toEntries(headers: Headers) {
   return Object.entries(headers).map(([name, value]) => ({ name, value }))
+}
+
+/** At most so many at a time; whoever waits goes on in the order of asking. */
+function takeTurns(atOnce: number): (work: () => Promise<void>) => Promise<void> {
+  const waiting: (() => void)[] = []
+  let running = 0
+  return async (work) => {
+    if (running < atOnce) running += 1
+    else await new Promise<void>((begin) => waiting.push(begin))
+    try {
+      await work()
+    } finally {
+      const next = waiting.shift()
+      if (next) next()
+      else running -= 1
+    }
+  }
 }

@@ -1,5 +1,6 @@
 /** What is done with a picture that the window shows: looking whether it was blocked, and copying it. */
 import { drawn, encode, loadImage, measureImage } from '../images/drawing.ts'
+import { smallPictureUrl } from './smallPictures.ts'
 
 /** The safety checker's stand-in for a blocked picture: black, and exactly this large. */
 const PLACEHOLDER_EDGE = 512
@@ -30,16 +31,23 @@ export async function copyImage(url: string): Promise<void> {
 /** Whether the picture is the safety checker's black stand-in. Never fails; what can't be read isn't blocked. */
 export async function checkIfNsfwBlocked(url: string): Promise<boolean> {
   try {
+    // Hardly any picture is black, and the small one tells: else a look at the history reads every large one.
+    const small = await measureImage(smallPictureUrl(url)).catch(() => undefined)
+    if (small && !isBlack(small)) return false
     const image = await measureImage(url)
-    if (image.width !== PLACEHOLDER_EDGE || image.height !== PLACEHOLDER_EDGE) return false
-    const context = drawn(image, image, { willReadFrequently: true }).getContext('2d')
-    return PLACEHOLDER_SAMPLES.every(([x, y]) =>
-      context
-        ?.getImageData(x, y, 1, 1)
-        .data.slice(0, 3)
-        .every((channel) => channel <= ALMOST_BLACK),
-    )
+    return image.width === PLACEHOLDER_EDGE && image.height === PLACEHOLDER_EDGE && isBlack(image)
   } catch {
     return false
   }
+}
+
+function isBlack(image: HTMLImageElement): boolean {
+  const context = drawn(image, image, { willReadFrequently: true }).getContext('2d')
+  return PLACEHOLDER_SAMPLES.every((sample) => {
+    const [x, y] = sample.map((at) => Math.floor((at * image.width) / PLACEHOLDER_EDGE))
+    return context
+      ?.getImageData(x!, y!, 1, 1)
+      .data.slice(0, 3)
+      .every((channel) => channel <= ALMOST_BLACK)
+  })
 }
