@@ -237,6 +237,8 @@ export function createShellWindow(
     },
     async releaseMemory() {
       await page.send('HeapProfiler.collectGarbage')
+      // Unpacked pictures, of which the browser keeps hundreds of megabytes.
+      await page.send('Memory.simulatePressureNotification', { level: 'critical' })
     },
   }
 
