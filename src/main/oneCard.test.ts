@@ -367,6 +367,7 @@ async function createWorld() {
     webBrowser: {} as never,
     mcp: {} as never,
     artifact,
+    shrinkPictures: async (content) => content,
     runInPage: async () => undefined as never,
     readZmbxMediaAsDataUri: async () => 'data:image/png;base64,',
   })

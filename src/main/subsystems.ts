@@ -242,6 +242,8 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
     hardware,
     webBrowser,
     mcp,
+    // Agents, which work with this chat, have a thread for it.
+    shrinkPictures: (...pictures) => agents.shrinkPictures(...pictures),
     artifact,
     runInPage,
     readZmbxMediaAsDataUri: zmbxMedia.readZmbxMediaAsDataUri,

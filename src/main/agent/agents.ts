@@ -32,6 +32,7 @@ import { createPreview } from './games/preview.ts'
 import { homeAgentNotificationChannel } from './notifier/channel.ts'
 import { createNotifier } from './notifier/notifier.ts'
 import type { FindShell } from './toolbox/hostShell.ts'
+import { shrinkPicturesAside } from './toolbox/largePictures.ts'
 import { createWindowTools } from './tools/windowTools.ts'
 import { createTurnEnds } from './turns/turnEnds.ts'
 import { createVisitorFolder } from './visitorFolder.ts'
@@ -86,6 +87,9 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
     log,
   })
   const preview = createPreview({ log })
+  const workerEntry = isPackaged()
+    ? join(builtFiles, 'agentWorker.js')
+    : join(import.meta.dirname, 'toolbox', 'worker.ts')
   const agentMode = createAgentMode({
     queue: deps.orchestrator,
     readiness: chat,
@@ -97,7 +101,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
     ...turnEnds,
     ...windowTools,
     dataFolder: () => (deps.isVisitor() ? visitor.folder() : appDataFolder()),
-    workerEntry: isPackaged() ? join(builtFiles, 'agentWorker.js') : join(import.meta.dirname, 'toolbox', 'worker.ts'),
+    workerEntry,
     unfinishedNotes: unfinishedNotesFolder(),
     isPackaged: isPackaged(),
     forgetDeletedSessions,
@@ -150,6 +154,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
       await agentMode.shutdownAgentMode()
       await visitor.forget()
     },
+    shrinkPictures: (content: object[], signal: AbortSignal) => shrinkPicturesAside(content, workerEntry, signal),
     importAttachment,
     sessionWorkspaceDir,
     /** `ways`: what the application lets anybody do with files. */

@@ -30,7 +30,13 @@ import { createChatToolActivities } from './tools/activities.ts'
 import { createScreenshotTool, type ScreenshotDeps } from './tools/captureScreenshot.ts'
 import { createDetectionsTool, type RunInPage } from './tools/detections.ts'
 import { createHomeAgentTools } from './tools/homeAgentTools.ts'
-import { createMcpTool, findServerOfTool, mcpInstructionsPrompt, type ChatMcpServers } from './tools/mcpTools.ts'
+import {
+  createMcpTool,
+  findServerOfTool,
+  mcpInstructionsPrompt,
+  type ChatMcpServers,
+  type ShrinkPictures,
+} from './tools/mcpTools.ts'
 import { createMediaTools } from './tools/mediaTools.ts'
 import { createSpeechTool, createTranscriptionTool } from './tools/speechTools.ts'
 import type { ChatToolBody } from './tools/toolSet.ts'
@@ -52,6 +58,7 @@ export interface ChatDeps extends Pick<ChatTurnDeps, 'tracing'> {
   hardware: ComputeFigures & { screenshots: Pick<ScreenshotDeps, 'captureWindow'> }
   webBrowser: ChatWebBrowser
   mcp: ChatMcpServers
+  shrinkPictures: ShrinkPictures
   artifact: Pick<Artifact, 'runMediaTool'>
   runInPage: RunInPage
   /** Nothing when the address leads to no file. */
@@ -149,7 +156,7 @@ export function createChat({
     },
     tools: {
       byName: { ...byName, ...createHomeAgentTools({ askRenderer }) },
-      mcp: createMcpTool(deps.mcp, activities),
+      mcp: createMcpTool(deps.mcp, activities, deps.shrinkPictures),
     },
     mcpInstructionsPrompt: async () => mcpInstructionsPrompt(deps.mcp, (message) => log.warn(message, 'chat')),
     toolCallingAllowed: () => allowsToolCalling(settings),

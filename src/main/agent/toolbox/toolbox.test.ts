@@ -26,6 +26,7 @@ import { createFileTools } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { createHostWorkspace } from './hostShell.ts'
 import { imageForModel } from './images.ts'
+import { shrinkPicturesAside } from './largePictures.ts'
 import { createAgentToolAccess, type AgentToolAccess, type AgentToolAccessOptions } from './toolAccess.ts'
 
 let runtime: AgentRuntime
@@ -46,6 +47,7 @@ afterEach(() => {
   open = []
 })
 
+const workerEntry = join(import.meta.dirname, 'worker.ts')
 const log = { info() {}, warn() {}, error() {} }
 const findShell = async () => undefined
 const readDocumentText = async (bytes: Buffer, name: string, type: string) => {
@@ -56,14 +58,7 @@ const readDocumentText = async (bytes: Buffer, name: string, type: string) => {
 async function tools(options: Partial<AgentToolAccessOptions> = {}) {
   const access = await createAgentToolAccess(
     { workspaceDir: workspace, unsandboxed: false, skills: [], ...options },
-    {
-      runtime,
-      workerEntry: join(import.meta.dirname, 'worker.ts'),
-      unfinishedNotes: join(outside, 'unfinished'),
-      readDocumentText,
-      findShell,
-      log,
-    },
+    { runtime, workerEntry, unfinishedNotes: join(outside, 'unfinished'), readDocumentText, findShell, log },
   )
   open.push(access)
   const names = access.definitions.map(({ name }) => name)
@@ -391,6 +386,17 @@ test('pictures reach the model small and in a format that it reads', async () =>
   expect(process.memoryUsage().rss - before).toBeLessThan(500_000_000)
   expect(await use('read', { path: 'wide.bmp' })).toContain('[image/png]')
   expect(await use('read', { path: 'broken.png' })).toContain('re-save it as a plain PNG or JPEG')
+})
+
+test('a picture of many megabytes from a tool becomes a small one, and what stands beside it stays', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const
+  const photo = sharp({ create: { width: 1500, height: 1000, channels: 3, noise, background: 'teal' } })
+  const large = { type: 'image', data: (await photo.png().toBuffer()).toString('base64'), mimeType: 'image/png' }
+  const rest = [{ type: 'text', text: 'A photo' }, { type: 'image', data: 'AAAA', mimeType: 'image/png' }, {}]
+  const [small, ...others] = await shrinkPicturesAside([large, ...rest], workerEntry)
+  expect(others).toEqual(rest)
+  const { data } = small as typeof large
+  expect(await sharp(Buffer.from(data, 'base64')).metadata()).toMatchObject({ format: 'png', width: 1024, height: 683 })
 })
 
 test('a photo reaches the model upright, and without the place where it was taken', async () => {

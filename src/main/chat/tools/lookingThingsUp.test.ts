@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { offeredToolName } from '../../../common/lib/chat/tools/offeredToolName.ts'
 import type { ChatTurnRequest } from '../../../common/types/chat.ts'
+import type { McpToolCallResult } from '../../../common/types/mcp.ts'
 import { createChatToolActivities } from './activities.ts'
 import { createDetectionsTool, readDetections } from './detections.ts'
 import { createMcpTool, mcpInstructionsPrompt, readToolName } from './mcpTools.ts'
@@ -80,10 +81,11 @@ test('MCP servers are called with the input, and only running ones instruct the 
     listMcpServers: () => ['a', 'b', 'c'].map((id) => ({ id, name: `Server ${id}` })),
     instructionsOf: (id: string) => (id === 'b' ? undefined : `Ask ${id}.`),
     listMcpServerTools: async (id: string) => (id === 'c' ? [{ name: 'files.read/all', inputSchema: {} }] : []),
-    invokeMcpServerTool: vi.fn(async () => ({ isError: true })),
+    invokeMcpServerTool: vi.fn(async (): Promise<McpToolCallResult> => ({ isError: true })),
   }
   shown.length = 0
-  expect(await run(createMcpTool(servers, activities), null, 'mcp__a__look')).toEqual({ isError: true })
+  const tool = createMcpTool(servers, activities, async () => ['small'] as never)
+  expect(await run(tool, null, 'mcp__a__look')).toEqual({ isError: true })
   expect(servers.invokeMcpServerTool).toHaveBeenCalledWith(
     'a',
     'look',
@@ -93,7 +95,9 @@ test('MCP servers are called with the input, and only running ones instruct the 
   expect(shown).toEqual(['tools: Running look…'])
   const offered = offeredToolName('mcp__c__files.read/all')
   expect(offered).toMatch(/^mcp__c__files_read_all_[0-9a-f]{8}$/)
-  await run(createMcpTool(servers, activities), {}, offered)
+  const large = { isError: false, structuredContent: { content: [{ type: 'image' }], _meta: 1 } }
+  servers.invokeMcpServerTool.mockResolvedValueOnce(large)
+  expect(await run(tool, {}, offered)).toEqual({ ...large, structuredContent: { content: ['small'], _meta: 1 } })
   expect(servers.invokeMcpServerTool).toHaveBeenLastCalledWith(
     'c',
     'files.read/all',

@@ -13,11 +13,15 @@ export type ChatMcpServers = Pick<
   'listMcpServers' | 'listMcpServerTools' | 'invokeMcpServerTool' | 'instructionsOf'
 >
 
+/** Makes the large ones among the parts of a result small. */
+export type ShrinkPictures = (content: object[], signal: AbortSignal) => Promise<object[]>
+
 const SEPARATOR = '__'
 
 export function createMcpTool(
   servers: ChatMcpServers,
   { trackChatToolActivity, updateChatToolActivity }: ChatToolActivities,
+  shrinkPictures: ShrinkPictures,
 ): ChatToolBody {
   return async (input, { toolName, abortSignal }, { request: { conversationKey } }) => {
     const ids = serverIds(servers)
@@ -26,12 +30,17 @@ export function createMcpTool(
     const args = isRecord(input) ? input : {}
     return trackChatToolActivity(
       { category: 'tools', ...labelled('doing/run-tool', { tool }), conversationKey },
-      (activity) =>
-        servers.invokeMcpServerTool(server, tool, args, {
+      async (activity) => {
+        const result = await servers.invokeMcpServerTool(server, tool, args, {
           signal: abortSignal,
           onProgress: (progress) =>
             updateChatToolActivity(activity, labelled('doing/tool-progress', { tool, progress })),
-        }),
+        })
+        const { structuredContent } = result
+        if (!isRecord(structuredContent) || !Array.isArray(structuredContent.content)) return result
+        const content = await shrinkPictures(structuredContent.content, abortSignal)
+        return { ...result, structuredContent: { ...structuredContent, content } }
+      },
     )
   }
 }
