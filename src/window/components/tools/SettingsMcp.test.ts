@@ -1,8 +1,9 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { chatPreset } from '../../testing/presets.ts'
+import McpServerRow from './McpServerRow.vue'
 import SettingsMcp from './SettingsMcp.vue'
 
 test('the file of the MCP servers opens from their settings, and is shown in its folder', async () => {
@@ -12,5 +13,23 @@ test('the file of the MCP servers opens from their settings, and is shown in its
   for (const button of panel.findAll('footer button')) await button.trigger('click')
   // A mouse event among the arguments wouldn't cross the bridge.
   expect([host.callsOf('mcp:openConfig'), host.callsOf('mcp:openConfigInFolder')]).toEqual([[[]], [[]]])
+  panel.unmount()
+})
+
+test('a server’s settings go only after a question that names it', async () => {
+  const { host } = await openChatWindow({ presets: [chatPreset('Assistant', { showTools: true })] })
+  const removeServer = vi.fn(() => {})
+  host.answer({
+    'mcp:listServers': () => [{ id: 'a', name: 'Timetable' }],
+    'mcp:getServerStatus': () => ({ state: 'stopped' }),
+    'mcp:removeServer': removeServer,
+  })
+  const panel = mount(SettingsMcp, { global: { plugins: [getActivePinia()!] } })
+  await flushPromises()
+  panel.getComponent(McpServerRow).vm.$emit('remove')
+  await expect.poll(() => document.querySelector('[role=alertdialog] b')?.textContent).toBe('Timetable')
+  expect(removeServer).not.toHaveBeenCalled()
+  document.querySelector<HTMLElement>('[role=alertdialog] .danger')!.click()
+  await expect.poll(() => removeServer.mock.calls).toEqual([['a']])
   panel.unmount()
 })

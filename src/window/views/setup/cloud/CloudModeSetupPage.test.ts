@@ -141,6 +141,19 @@ test('a double click removes one provider, not the next as well', async () => {
   expect(useCloudMode().providers).toHaveLength(2)
 })
 
+test('a provider with an address goes only after a question', async () => {
+  await open()
+  await press('Add provider')
+  await field('Base URL').setValue('https://models.example')
+  await press('Remove provider')
+  const confirm = () => document.querySelector<HTMLElement>('[role=alertdialog] .danger')
+  await expect.poll(confirm).not.toBeNull()
+  expect(useCloudMode().providers).toHaveLength(2)
+  confirm()!.click()
+  await flushPromises()
+  expect(useCloudMode().providers).toHaveLength(1)
+})
+
 test('while the keyring is slow, each provider keeps its own values', async () => {
   const key = Promise.withResolvers<null>()
   await open()
