@@ -79,3 +79,14 @@ test('a dialog that opens ends news of success, and no other; what is told while
   await after(500)
   expect(shown()).toEqual([])
 })
+
+test('so does a page that takes the place of the view', async () => {
+  toast.warning('not saved')
+  toast.makeRoom()
+  await after(500)
+  expect(shown()).toEqual(['not saved'])
+  toast.success('saved')
+  toast.makeRoom()
+  await after(500)
+  expect(shown()).toEqual([])
+})

@@ -72,6 +72,11 @@ function hideBehindDialog(now: number, before: number): void {
   if (now > before) hide()
 }
 
+/** For a page that takes the place of the whole view. */
+function makeRoom(): void {
+  if (current?.stopWatching) hide()
+}
+
 function build(kind: keyof typeof KINDS, text: string, options: ToastOptions): HTMLElement {
   const layer = document.createElement('div')
   layer.className = 'zmbx-toast'
@@ -141,4 +146,5 @@ export const toast = {
     display('error', text, { settings, action }),
   warning: (text: string, settings?: ToastSettings, mounted?: string | Element) =>
     display('warning', text, { settings, mounted }),
+  makeRoom,
 }

@@ -99,7 +99,7 @@ test('a service that can’t be reinstalled goes on as it was, and the user lear
   installer.broken.add('ai-backend')
   const options = mount(BackendOptions, { props: { backend: 'ai-backend' }, attachTo: document.body })
   await flushPromises()
-  await options.get('button').trigger('click')
+  await options.get('[aria-label="Core Services options"]').trigger('click')
   await press('[role=menuitem]', 'Reinstall')
   await press('[role=alertdialog] button', 'Continue')
   expect([useBackendServices().find('ai-backend')?.status, told.mock.calls]).toEqual([
