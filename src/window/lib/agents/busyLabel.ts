@@ -40,11 +40,8 @@ function toolActionLabel(tool: string, input?: Record<string, unknown>): string 
   }
 }
 
-/** `mediaStep`: what the media specialist does for a call, while it works. */
-export function busyLabelOf(
-  parts: readonly unknown[],
-  mediaStep: (toolCallId: string) => string | undefined = () => undefined,
-): string {
+/** Of a picture only that it is being made: its own card counts the steps, and nobody wants to hear each of them. */
+export function busyLabelOf(parts: readonly unknown[]): string {
   const last = parts.at(-1)
   if (!isRecord(last)) return t('AGENT_BUSY')
   if (isReasoningPart(last) && last.state !== 'done') return t('AGENT_BUSY_THINKING')
@@ -56,7 +53,7 @@ export function busyLabelOf(
   const input = Object.entries(isRecord(last.input) ? last.input : {})
   // A screen reader would say each letter of the field that is being written.
   if (last.state === 'input-streaming') input.pop()
-  return mediaStep(String(last.toolCallId)) ?? toolActionLabel(tool, Object.fromEntries(input))
+  return toolActionLabel(tool, Object.fromEntries(input))
 }
 
 function shorten(text: string): string {

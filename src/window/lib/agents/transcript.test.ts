@@ -83,10 +83,10 @@ test.each([
     label: 'Writing a.md…',
   },
   { parts: [call('bash')], label: 'Thinking…' },
-  { parts: [call('media', running)], label: 'Generating image…' },
+  { parts: [call('media', running)], label: 'Creating media…' },
   { parts: [call('constructor', running)], label: 'Running constructor…' },
 ])('it says "$label"', ({ parts, label }) => {
-  expect(busyLabelOf(parts, (id) => (id === 'media' ? 'Generating image…' : undefined))).toBe(label)
+  expect(busyLabelOf(parts)).toBe(label)
 })
 
 const image = { type: 'image', state: 'done', imageUrl: 'zmbx-media://boat.png', workspacePath: 'generated/boat.png' }

@@ -33,14 +33,12 @@ test('a step tells what its own media run does, until it has ended', () => {
   expect(steps()).toEqual([
     { state: 'running', label: 'running 5', progress: 0.25, media: [picture], error: undefined },
   ])
-  expect(runs.activeStepLabel('call')).toBe('running 5')
 
   runs.endStep('call', { toolCallId: 'a' })
   runs.endStep('call', { toolCallId: 'a', error: 'Too late' })
   expect(steps()).toEqual([
     { state: 'done', label: 'Starting…', progress: undefined, media: [picture], error: undefined },
   ])
-  expect(runs.activeStepLabel('call')).toBeUndefined()
 })
 
 test('a run that fails takes its open steps with it', () => {

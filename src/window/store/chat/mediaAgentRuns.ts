@@ -59,11 +59,6 @@ export const useMediaAgentRuns = defineStore('mediaAgentRuns', () => {
       return run ? { ...run, steps: run.steps.map(withLiveProgress) } : null
     },
 
-    activeStepLabel(id: string | undefined): string | undefined {
-      const step = runs.value.find((run) => run.id === id)?.steps.findLast(({ state }) => state === 'running')
-      return step && withLiveProgress(step).label
-    },
-
     beginRun(id: string, request: string): void {
       const now = Date.now()
       const run: MediaRun = {
