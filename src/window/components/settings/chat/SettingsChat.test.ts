@@ -255,3 +255,26 @@ test('files are looked for in one dialog, however often its button is pressed', 
   await press()
   expect([whileOpen, host.callsOf('showOpenDialog').length]).toEqual([1, 2])
 })
+
+test('the documents of all conversations leave the list only after a question', async () => {
+  await openChatWindow({
+    presets: [chatPreset('A', { enableRAG: true })],
+    answers: {
+      showOpenDialog: () => ({ canceled: false, filePaths: ['/home/user/lease.pdf'] }),
+      addDocumentToRAGList: (document) => ({ ...document, hash: 'lease' }),
+    },
+  })
+  const library = mount(DocumentLibrary, { global: { plugins: [getActivePinia()!] } })
+  await library.get('.empty button').trigger('click')
+  await flushPromises()
+  await library
+    .findAll('button')
+    .find((button) => button.text() === 'Clear all')!
+    .trigger('click')
+  const confirm = () => document.querySelector<HTMLElement>('[role=alertdialog] .danger')
+  await expect.poll(confirm).not.toBeNull()
+  expect(library.findAll('li')).toHaveLength(1)
+  confirm()!.click()
+  await flushPromises()
+  expect(library.findAll('li')).toHaveLength(0)
+})
