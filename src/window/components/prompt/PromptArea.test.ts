@@ -346,9 +346,21 @@ test('image modes keep their prompt, and share it with their panel', async () =>
   expect(text()).toBe('A boat')
   await send('A red boat')
   expect([sent, text(), controls()]).toEqual([['A red boat'], 'A red boat', ['Stop generating']])
-  prompt.setModeOnly('chat')
-  await flushPromises()
-  expect(text()).toBe('A red boat')
+})
+
+test('an empty chat takes along what was typed in the wrong mode, and not what has made a picture', async () => {
+  const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
+  const { text, prompt, field } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
+  const seen: string[] = []
+  for (const typed of ['A boat', 'Why is the sea salty?']) {
+    prompt.setModeOnly('imageGen')
+    await flushPromises()
+    await field.setValue(typed)
+    prompt.setModeOnly('chat')
+    await flushPromises()
+    seen.push(text())
+  }
+  expect(seen).toEqual(['', 'Why is the sea salty?'])
 })
 
 test('an agent’s bar tells what holds its session, and lets go of it', async () => {

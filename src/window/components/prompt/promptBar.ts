@@ -123,13 +123,22 @@ export function usePromptBar(onSend: () => void) {
     if (resetSubmitted) prompt.promptSubmitted = false
   })
 
-  /** Image modes share their prompt with the panel, also one that isn't sent yet. What was being written to a chat comes back with the chat. */
+  /**
+   * Image modes share their prompt with the panel, also one that isn't sent yet. What was being written to a chat comes back
+   * with the chat. An empty one takes along what was typed in the wrong mode, and not what has made a picture.
+   */
   watch([isChatLike, () => laterStores.imagePanel?.prompt ?? ''], ([isChat, panelPrompt], [wasChat]) => {
-    if (isChat && !wasChat && laterStores.imagePanel) laterStores.imagePanel.prompt = text.value
-    if (wasChat && !isChat) setAside.value = prompt.promptSubmitted ? '' : text.value
-    if (!isChat) text.value = panelPrompt
-    else if (!wasChat && setAside.value.trim()) text.value = setAside.value
-    if (isChat) setAside.value = ''
+    if (!isChat) {
+      if (wasChat) setAside.value = prompt.promptSubmitted ? '' : text.value
+      text.value = panelPrompt
+      return
+    }
+    if (!wasChat) {
+      const hasMadeOne = text.value === panelPrompt
+      if (laterStores.imagePanel) laterStores.imagePanel.prompt = text.value
+      if (hasMadeOne || setAside.value.trim()) text.value = setAside.value
+    }
+    setAside.value = ''
   })
 
   // After the watchers above, so that nothing takes the place of a prompt that came back to the field.
