@@ -51,7 +51,7 @@ test('a chat has pictures made, step by step, and they are still there after a r
     .getByRole('button', { name: /^Hello/ })
     .first()
     .click()
-  await newest().getByText('comfyUI (Draft Image): produced 1 image').waitFor()
+  await newest().getByText('Generated media · Draft Image · 1 image').waitFor()
   await picture().waitFor()
   await expect.poll(() => picture().evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBeGreaterThan(0)
 })

@@ -48,7 +48,13 @@ test('a delegated wish is followed step by step, and ends with its call', async 
   expect(card.text()).not.toContain('workflow exploded')
 })
 
-test('after a reload the lines of the output stand in', () => {
-  const line = 'comfyUI (HD Image): produced 1 image'
-  expect(mount(MediaAgentTimeline, { props: { toolCallId: 'old', fallbackSteps: [line] } }).text()).toBe(line)
+test.each([
+  ['comfyUI (HD Image): produced 1 image', 'Generated media · HD Image · 1 image'],
+  ['comfyUiImageEdit (A (b)): produced 2 image, video', 'Transformed image · A (b) · 1 image, 1 video'],
+  ['comfyUI (HD Image): produced no media', 'Generated media · HD Image'],
+  ['comfyUI (HD Image): failed — Out of memory', 'Generation failed · HD Image Out of memory'],
+  ['Something else', 'Something else'],
+])('after a reload "%s" reads as it did while it was done', (line, text) => {
+  const card = mount(MediaAgentTimeline, { props: { toolCallId: 'old', fallbackSteps: [line] } })
+  expect(card.text().replace(/\s+/g, ' ')).toBe(text)
 })

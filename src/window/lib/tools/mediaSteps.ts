@@ -36,10 +36,26 @@ const KINDS = {
   model3d: { one: 'MEDIA_AGENT_MODEL3D_ONE', many: 'MEDIA_AGENT_MODEL3D_MANY' },
 } as const satisfies Record<string, { one: MessageKey; many: MessageKey }>
 
+type Kind = keyof typeof KINDS
+
 /** Such as "2 images, 1 video". */
 export function mediaSummary(media: readonly MediaItem[]): string {
-  const kinds = Map.groupBy(media, (item) => (is3D(item) ? 'model3d' : isVideo(item) ? 'video' : 'image'))
-  return [...kinds]
+  return kindsSummary(media.map((item) => (is3D(item) ? 'model3d' : isVideo(item) ? 'video' : 'image')))
+}
+
+function kindsSummary(kinds: readonly Kind[]): string {
+  return [...Map.groupBy(kinds, (kind) => kind)]
     .map(([kind, { length: count }]) => t(KINDS[kind][count === 1 ? 'one' : 'many'], { count }))
     .join(', ')
+}
+
+const LINE = /^(comfyUI|comfyUiImageEdit) \((.+?)\): (?:failed — (.+)|produced \S+ (.+))$/s
+
+/** A step of an earlier run as its call keeps it: a line that was written for the model. Nothing for any other line. */
+export function stepOfLine(line: string) {
+  const [, toolName, workflow, error, made] = LINE.exec(line) ?? []
+  if (!toolName || !workflow) return undefined
+  const kinds = (made ?? '').split(', ').filter((kind): kind is Kind => Object.hasOwn(KINDS, kind))
+  const state: StepState = error ? 'failed' : 'done'
+  return { toolName, workflow, state, error, summary: kindsSummary(kinds) }
 }
