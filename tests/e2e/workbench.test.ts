@@ -58,14 +58,6 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   await history().getByText('A small boat').click()
   await expect.poll(() => result().evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBe(512)
   expect(picturesIn(app.folders.media)).toHaveLength(1)
-  const faults = [await findFaults(app.page)]
-  for (const mode of ['Audio', 'Image Edit', 'Video', 'Image Gen']) {
-    await button(mode).click()
-    if (mode === 'Video') await button('Confirm').click()
-    await button(`${mode} Settings`).waitFor()
-    faults.push(await findFaults(app.page))
-  }
-  expect(faults.flat()).toEqual([])
 
   await button('Delete').click()
   await app.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
@@ -75,6 +67,22 @@ test('a sentence becomes a picture; a killed application has kept it, and a dele
   await button('History').click()
   await history().getByText('New Image').waitFor()
   expect(await history().getByText('A small boat').count()).toBe(0)
+})
+
+test('a checker finds no fault with a picture, its history and the other modes', async () => {
+  await start('draft-image')
+  await button('Image Gen').click()
+  await button('History').click()
+  await ask(app.page, 'A small boat')
+  await expect.poll(() => result().getAttribute('src')).toMatch(/^zmbx-media:/)
+  const faults = [await findFaults(app.page)]
+  for (const mode of ['Audio', 'Image Edit', 'Video', 'Image Gen']) {
+    await button(mode).click()
+    if (mode === 'Video') await button('Confirm').click()
+    await button(`${mode} Settings`).waitFor()
+    faults.push(await findFaults(app.page))
+  }
+  expect(faults.flat()).toEqual([])
 })
 
 /** A picture for the preset of this name, whose mask editor is open then. */
