@@ -70,7 +70,8 @@ class Listener:
             temperature=(0.0, 0.4, 0.8),
             logprob_threshold=-1.0,
             no_speech_threshold=0.6,
-            compression_ratio_threshold=1.35,
+            # People end several sentences alike, which comes to 1.4. Who has got lost says one thing again and again.
+            compression_ratio_threshold=2.0,
             condition_on_prev_tokens=False,
             stopping_criteria=[after_word],
         )
