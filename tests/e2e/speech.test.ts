@@ -284,6 +284,49 @@ speechTest("an endpoint of one's own may answer in any form, and what is no tran
   await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
 })
 
+speechTest(
+  'what was said while the application ended is there after the next start, and is written down then',
+  async () => {
+    server.next('stall')
+    await speak()
+    await button('Transcribing… Press to cancel.').waitFor()
+    await page.locator('#mode-button-audio').hover()
+    await page.getByText('Speech To Text').last().click()
+    const restart = async () => {
+      app = await app.restart()
+      page = app.page
+      await watch()
+    }
+    await restart()
+    await page.locator('#mode-button-chat').click()
+    await page.getByText('Spoken, but not written down yet').waitFor()
+    await button('Retry').click()
+    await expect.poll(() => field().inputValue()).toBe('What can you see from the lighthouse?')
+    expect(await page.getByText('Spoken, but not written down yet').count()).toBe(0)
+
+    server.next('refuse')
+    await speak()
+    await button('Discard what was said').click()
+    await page.locator('#mode-button-audio').hover()
+    await page.getByText('Speech To Text').last().click()
+    server.next('stall')
+    await button('Record').click()
+    await button('Stop recording').waitFor()
+    await expect.poll(() => watchedNow('recorded')).toBeGreaterThan(2)
+    await button('Stop recording').click()
+    await button('Transcribing…').waitFor()
+    await restart()
+    await page.locator('#mode-button-audio').hover()
+    await page.getByText('Speech To Text').last().click()
+    const transcripts = () => page.getByText('What can you see from the lighthouse?', { exact: true }).count()
+    const before = await transcripts()
+    await button('Try again what failed').click()
+    await expect.poll(transcripts).toBe(before + 1)
+    await page.locator('#mode-button-chat').click()
+    expect(await page.getByText('Spoken, but not written down yet').count()).toBe(0)
+  },
+)
+
 speechTest('a recording of half an hour goes to its endpoint, and nothing waits for it', async () => {
   await choosePreset(page, 'Audio', 'Speech To Text')
   const recording = join(app.folders.home, 'silence.wav')

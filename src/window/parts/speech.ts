@@ -5,10 +5,11 @@ import { readAnswersAloud } from '../components/speech/readAloud.ts'
 import RecordingSurface from '../components/speech/RecordingSurface.vue'
 import SettingsAudio from '../components/speech/SettingsAudio.vue'
 import SpeakButton from '../components/speech/SpeakButton.vue'
+import UnwrittenRecordings from '../components/speech/UnwrittenRecordings.vue'
 import english from '../i18n/speech/en-US.json'
 import { useGlobalSetup } from '../store/globalSetup.ts'
 import { answerAloud } from '../store/speech/directSpeech.ts'
-import { followRecorder } from '../store/speech/promptRecording.ts'
+import { followRecorder, recallRecordings } from '../store/speech/promptRecording.ts'
 import { useQwen3TextToSpeech } from '../store/speech/qwen3TextToSpeech.ts'
 import { useSpeechIO } from '../store/speech/speechIO.ts'
 import { speechSetup } from '../store/speech/speechSetup.ts'
@@ -22,6 +23,7 @@ export const part: Part = {
     await Promise.all([useTextToSpeech().init(), useQwen3TextToSpeech().init()])
     const speech = useSpeechIO()
     followRecorder()
+    void recallRecordings()
     readAnswersAloud()
     const setup = speechSetup()
     // Set-up asks for it when it closes, which is long ago.
@@ -33,6 +35,7 @@ export const part: Part = {
   settings: { audio: SettingsAudio },
   places: {
     overlays: [CameraDialog],
+    promptNotes: [UnwrittenRecordings],
     promptTools: [CameraButton, MicrophoneButton],
     recording: [RecordingSurface],
     answerActions: [SpeakButton],

@@ -6,6 +6,7 @@
 import { defineStore, storeToRefs } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { explain } from '../../lib/codedTexts.ts'
+import { forgetClip, keepClip, type KeptClip } from '../../lib/speech/keptClips.ts'
 import { convertToWav } from '../../lib/speech/wav.ts'
 import { t } from '../../lib/texts.ts'
 import { followLevel, levelOf, type LevelMeter } from './levelMeter.ts'
@@ -41,8 +42,8 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
   const audioLevel = ref(0)
   /** The last failure, for whoever shows it; the next clip clears it. */
   const error = ref<string | null>(null)
-  /** What was said and isn't written down yet, because that failed. */
-  const unwritten = shallowRef<Blob[]>([])
+  /** What was said and isn't written down yet. */
+  const unwritten = shallowRef<KeptClip[]>([])
   const audioDevices = shallowRef<MediaDeviceInfo[]>([])
   const selectedDeviceId = ref<string | null>(null)
   const config = ref({
@@ -183,7 +184,8 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
       error.value = null
       if (clip.manualStopOnly && takeClip) await takeClip(wav)
       else {
-        unwritten.value = [...unwritten.value, wav]
+        const kept = await keepClip(wav, 'prompt')
+        unwritten.value = [...unwritten.value, kept]
         await writeDown()
       }
     } catch (failure) {
@@ -198,10 +200,10 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
   /** All that waits for it, in the order in which it was said. One that fails again doesn't keep back the others. */
   async function writeDown(): Promise<void> {
     let failed: { failure: unknown } | undefined
-    for (const wav of unwritten.value) {
+    for (const clip of unwritten.value) {
       try {
-        const text = await transcription.writeDown(wav)
-        unwritten.value = unwritten.value.filter((clip) => clip !== wav)
+        const text = await transcription.writeDown(clip.audio)
+        discard(clip)
         if (text === undefined) continue
         if (MEANINGLESS.test(text)) error.value = t('SPEECH_RECORD_NOTHING_HEARD')
         else takeText?.(text)
@@ -210,6 +212,11 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
       }
     }
     if (failed) throw failed.failure
+  }
+
+  function discard(clip: KeptClip): void {
+    unwritten.value = unwritten.value.filter((other) => other !== clip)
+    void forgetClip(clip)
   }
 
   /** After a failure, when the user asks for it. */
@@ -269,6 +276,9 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     stopRecording,
     leaveRecording,
     unwritten,
+    /** From before a restart. */
+    addUnwritten: (clips: KeptClip[]) => void (unwritten.value = [...clips, ...unwritten.value]),
+    discardUnwritten: () => unwritten.value.forEach(discard),
     retryTranscription,
     loadAudioDevices,
     /** One receiver each; a later one takes the place of the earlier. */

@@ -109,10 +109,18 @@ function outputOf(told: SpeechToolOutput, clip?: SpeechClipPayload): SpeechToolO
 }
 
 /** Into the conversation for which it was recorded, wherever the user is by now. */
-export async function transcribeDirect(audio: Blob, label: string, conversationKey: string): Promise<void> {
+export async function transcribeDirect(
+  audio: Blob,
+  label: string,
+  conversationKey: string,
+  /** Its text is there, or the user doesn't want it. */
+  onSettled = () => {},
+): Promise<void> {
   const speech = useSpeechIO()
   const activities = useActivities()
   const transcription = useTranscription()
+  const keepForRetry = () =>
+    transcription.keepForRetry(() => transcribeDirect(audio, label, conversationKey, onSettled))
   const id = crypto.randomUUID()
   const activity = { id, category: 'tools', label: t('SPEECH_TRANSCRIBING_AUDIO') } as const
   const unfollow = watch(
@@ -124,10 +132,10 @@ export async function transcribeDirect(audio: Blob, label: string, conversationK
       await speech.readyTranscriptionForInput()
       const text = await transcription.writeDown(audio)
       if (text !== undefined) appendTranscriptTurn(conversationKey, text, label)
+      onSettled()
     })
   } catch (failure) {
-    if (isCancellation(failure))
-      return transcription.keepForRetry(() => transcribeDirect(audio, label, conversationKey))
+    if (isCancellation(failure)) return keepForRetry()
     const message = t('SPEECH_STT_FAILED', { error: explain(failure) })
     useErrors().report(failure, {
       category: 'inference',
@@ -135,7 +143,7 @@ export async function transcribeDirect(audio: Blob, label: string, conversationK
       userMessage: message,
       surface: 'silent',
     })
-    transcription.keepForRetry(() => transcribeDirect(audio, label, conversationKey))
+    keepForRetry()
     toast.error(message, { duration: RETRY_MS }, { label: t('COM_RETRY'), run: () => void transcription.retry() })
   } finally {
     unfollow()

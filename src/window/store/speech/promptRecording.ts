@@ -7,6 +7,7 @@ import { explain } from '../../lib/codedTexts.ts'
 import { isElsewhere } from '../../lib/page/keepFocus.ts'
 import { typeIn } from '../../lib/page/typeOver.ts'
 import { fitIn } from '../../lib/speech/fitIn.ts'
+import { forgetClip, keepClip, readKeptClips, type KeptClip } from '../../lib/speech/keptClips.ts'
 import { t } from '../../lib/texts.ts'
 import { whenever } from '../../lib/whenever.ts'
 import { useConversations } from '../chat/conversations.ts'
@@ -20,7 +21,7 @@ import { toast } from '../toast.ts'
 import { useAudioRecorder } from './audioRecorder.ts'
 import { transcribeDirect } from './directSpeech.ts'
 import { useSpeechIO } from './speechIO.ts'
-import { RETRY_MS } from './transcription.ts'
+import { RETRY_MS, useTranscription } from './transcription.ts'
 
 /** The conversation that was open when the user began to speak. */
 let conversationKey = ''
@@ -71,7 +72,10 @@ export function followRecorder(): void {
       },
     )
   })
-  recorder.registerRecordingCompleteHandler((wav) => transcribeDirect(wav, t('SPEECH_RECORDING'), conversationKey))
+  recorder.registerRecordingCompleteHandler(async (wav) => {
+    const key = conversationKey
+    await writeExchange(await keepClip(wav, 'exchange'), key)
+  })
   watch(
     () => recorder.error,
     (message) => {
@@ -89,6 +93,19 @@ export function followRecorder(): void {
     },
   )
   watch(placeOfButton, () => recorder.leaveRecording())
+}
+
+/** What was said before the application ended, and not written down. */
+export async function recallRecordings(): Promise<void> {
+  useAudioRecorder().addUnwritten(await readKeptClips('prompt'))
+  for (const clip of await readKeptClips('exchange')) {
+    // The conversation that was open then isn't on the screen any more.
+    useTranscription().keepForRetry(() => writeExchange(clip, useConversations().activeKey))
+  }
+}
+
+function writeExchange(clip: KeptClip, key: string): Promise<void> {
+  return transcribeDirect(clip.audio, t('SPEECH_RECORDING'), key, () => void forgetClip(clip))
 }
 
 /** Where the caret is, as if it had been typed there. */
