@@ -356,20 +356,27 @@ test('documents become the thread’s knowledge, and a picture needs a model tha
   const indexed = vi.fn()
   pretend(chat, {
     async addDocumentToRagList(document, key) {
+      if (document.filename === 'scan.pdf')
+        throw new Error('“scan.pdf” holds no text. Scanned pages need text recognition first.')
       indexed(document.filename, document.type, key)
       return { ...document, splitDB: [], hash: 'a' }
     },
   })
   host.answer({ saveHomeAgentDocument: (name) => ({ success: true, filepath: `/docs/${name}` }) })
   const file = (filename: string) => ({ filename, mime: 'application/octet-stream', data_base64: 'AAAA' })
-  await hear({ documents: [file('Plan.PDF'), file('plan.exe')] })
+  await hear({ documents: [file('Plan.PDF'), file('plan.exe'), file('scan.pdf')] })
   expect(indexed.mock.calls).toEqual([['Plan.PDF', 'pdf', expect.any(String)]])
   expect(said).toEqual([
     expect.stringMatching(/^reply: 📄 Added 1 document to the knowledge base:\n• Plan\.PDF/),
+    'reply: ⚠️ “scan.pdf” holds no text. Scanned pages need text recognition first.',
     expect.stringMatching(/^reply: ⚠️ Couldn't add 1 file\. Supported types: /),
   ])
   await hear({ text: '[image]', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
   expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('does not support images'), []])
+  const { startTurn } = chat
+  pretend(chat, { startTurn: (key) => ({ ...startTurn(key), modelSupportsVision: true }) })
+  await hear({ text: 'Which house is this?', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
+  expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('The picture is damaged'), []])
 })
 
 test('a message that comes before the older threads are read waits for its own', async () => {

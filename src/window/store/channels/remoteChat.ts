@@ -3,6 +3,7 @@ import { isCancellation } from '../../../common/lib/appErrors.ts'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { RemoteDocument, RemoteImage } from '../../../common/types/homeAgent.ts'
 import type { ToolMedia } from '../../../common/types/message.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { asModelPicture } from '../../lib/images/drawing.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
@@ -10,6 +11,7 @@ import { t } from '../../lib/texts.ts'
 import { queuedLabelOf } from '../chat/queueActivities.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { whyNotAdded } from '../prompt/documents.ts'
 import { streamAnswer } from './answerStream.ts'
 import { relayTurnError, reply, replyMarkdown, reportSilently, tell, whileTyping, type Place } from './place.ts'
 import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
@@ -17,6 +19,13 @@ import type { RemoteThreads } from './threads.ts'
 
 /** Whoever only sees that somebody types would wait for an agent that works for hours. */
 const TOLD_OF_QUEUE_AFTER_MS = 10_000
+interface Picture {
+  type: 'file'
+  mediaType: string
+  url: string
+  filename: string
+}
+
 const DOCUMENTS = ['txt', 'doc', 'docx', 'md', 'pdf'] as const
 
 interface RemoteMessage {
@@ -36,12 +45,7 @@ interface RemoteChatOptions {
 
 export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium, speak }: RemoteChatOptions) {
   /** Answers the turn's failure; a turn that was declined or stopped has none. */
-  async function runTurn(
-    place: Place,
-    key: string,
-    text: string,
-    files: Awaited<ReturnType<typeof prepareImages>>,
-  ): Promise<unknown> {
+  async function runTurn(place: Place, key: string, text: string, files: Picture[]): Promise<unknown> {
     const chat = useOpenAiCompatibleChat()
     const patience = setTimeout(() => {
       const label = queuedLabelOf(key)
@@ -58,17 +62,23 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     }
   }
 
-  function acceptsImages(key: string, images: RemoteImage[]): boolean {
-    return images.length === 0 || useTextInference().startTurn(key).modelSupportsVision
+  /** null: none of them can be shown to the model, and the channel was told why. The question without them is another one. */
+  async function takeImages(place: Place, key: string, images: RemoteImage[]): Promise<Picture[] | null> {
+    if (images.length === 0) return []
+    if (!useTextInference().startTurn(key).modelSupportsVision) {
+      await reply(place, t('CHANNEL_NO_VISION'))
+      return null
+    }
+    const { files, complaints } = await keepImages(images, place.adapter.kind)
+    if (complaints.size > 0) await reply(place, [...complaints].map((why) => `⚠️ ${escapeHtml(why)}`).join('\n'))
+    return files.length > 0 ? files : null
   }
-
-  const refuseImages = (place: Place) => reply(place, t('CHANNEL_NO_VISION'))
 
   /** Streams the answer, with everything that its tools make. */
   async function answer(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
     const key = threads.bringForward()
-    if (!acceptsImages(key, images)) return void (await refuseImages(place))
-    const files = await prepareImages(images, place.adapter.kind)
+    const files = await takeImages(place, key, images)
+    if (!files) return
     const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
     const stopTyping = place.adapter.startTypingHeartbeat('typing', place.meta)
     const turn: RemoteTurn = {
@@ -93,8 +103,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   /** The answer as one message, without what tools made. */
   async function answerWhole(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
     const key = threads.bringForward()
-    if (!acceptsImages(key, images)) return void (await refuseImages(place))
-    const files = await prepareImages(images, place.adapter.kind)
+    const files = await takeImages(place, key, images)
+    if (!files) return
     const before = lastAnswerId(key)
     await whileTyping(place, async () => {
       const turn: RemoteTurn = { ...place }
@@ -116,15 +126,17 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   /** Documents aren't read at once: the thread searches them from now on. */
   async function takeDocuments(place: Place, documents: RemoteDocument[]): Promise<void> {
     const key = threads.bringForward()
-    const [added, refused]: [string[], string[]] = [[], []]
+    const [added, refused, complaints]: [string[], string[], string[]] = [[], [], []]
     await whileTyping(place, async () => {
       for (const { filename, data_base64: content } of documents) {
         const name = filename || 'document'
-        const isAdded = await addDocument(key, name, content).catch((error) => {
+        try {
+          const isAdded = await addDocument(key, name, content)
+          ;(isAdded ? added : refused).push(name)
+        } catch (error) {
           reportSilently(`homeAgent: adding ${name} failed`, error)
-          return false
-        })
-        ;(isAdded ? added : refused).push(name)
+          complaints.push(whyNotAdded(error, name))
+        }
       }
     })
     if (added.length > 0) {
@@ -134,6 +146,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
       })
       await reply(place, `${head}\n${names}\n${t('CHANNEL_DOCUMENTS_ASK')}`)
     }
+    if (complaints.length > 0) await reply(place, complaints.map((why) => `⚠️ ${escapeHtml(why)}`).join('\n'))
     if (refused.length > 0) {
       await reply(
         place,
@@ -165,19 +178,20 @@ async function addDocument(key: string, name: string, base64: string): Promise<b
   return true
 }
 
-/** As those that are attached at the computer. One that can't be kept is left out. */
-async function prepareImages(images: RemoteImage[], source: string) {
-  const files = []
+/** As those that are attached at the computer. */
+async function keepImages(images: RemoteImage[], source: string) {
+  const [files, complaints] = [new Array<Picture>(), new Set<string>()]
   for (const [index, { mime, data_base64: content }] of images.entries()) {
     try {
       const name = `${source}-${Date.now()}-${index}`
       const picture = await asModelPicture(new File([base64ToBytes(content)], name, { type: mime }))
       const url = await saveImageToMediaInput(await fileToDataUri(picture))
       const extension = picture.type === 'image/jpeg' ? 'jpg' : 'png'
-      files.push({ type: 'file' as const, mediaType: picture.type, url, filename: `${name}.${extension}` })
+      files.push({ type: 'file', mediaType: picture.type, url, filename: `${name}.${extension}` })
     } catch (error) {
       reportSilently('homeAgent: a picture could not be kept', error)
+      complaints.add(explain(error))
     }
   }
-  return files
+  return { files, complaints }
 }

@@ -30,7 +30,7 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
       await settings.addDocumentToRagList({ filename, filepath, type, isChecked: true }, conversationKey)
     } catch (error) {
       const message = extractMessage(error)
-      complaints.add(describeFailure(message, filename))
+      complaints.add(whyNotAdded(error, filename))
       useErrors().report(error, {
         category: 'inference',
         code: 'inference/rag-add-failed',
@@ -42,7 +42,9 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
   }
 }
 
-function describeFailure(message: string, name: string): string {
+/** As the reader of documents has begun to say it behind the document's name. */
+export function whyNotAdded(error: unknown, name: string): string {
+  const message = extractMessage(error)
   const says = (problem: string) => message.includes(`“${name}” ${problem}`)
   if (says(documentProblems.protected)) return t('RAG_FILE_PROTECTED', { name })
   if (says(documentProblems.scanned)) return t('RAG_FILE_SCANNED', { name })
