@@ -48,8 +48,10 @@ class Inbox:
             yield messages
             if messages:
                 self._on_handed_over(messages)
+                taken = set(map(id, messages))
                 with self._changed:
-                    self._waiting = self._waiting[len(messages) :]
+                    # What came meanwhile may have pushed some of them out.
+                    self._waiting = [message for message in self._waiting if id(message) not in taken]
                     self._changed.notify_all()
 
     def has_collector(self) -> bool:

@@ -109,7 +109,8 @@ test('whoever waits for a message gets it the moment it comes, and keeps nobody 
     headers: { 'X-ZMBX-Auth': loopbackToken, Prefer: 'wait=10' },
     signal: page.signal,
   })
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  // The service has taken the page's question by the time that it answers a later one.
+  await service.call('/healthy')
   page.abort()
   await gone.catch(() => {})
   telegram.say('again')
@@ -317,6 +318,20 @@ print(box.deliver(say('next')), sent)
   expect(stdout.split(/\r?\n/)).toEqual(['later later', "next ['answer', 'picture', 'next']", ''])
 })
 
+test('a message that comes while a full inbox is collected is there for the next time', async () => {
+  const program = `
+from inbox import MOST_WAITING, Inbox
+box = Inbox()
+box.put([{'text': str(number)} for number in range(MOST_WAITING)])
+with box.hand_over() as collected:
+    box.put([{'text': 'one more'}])
+with box.hand_over() as rest:
+    print(len(collected) == MOST_WAITING, rest)
+`
+  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd: folder, env: withShared })
+  expect(stdout.trim()).toBe("True [{'text': 'one more'}]")
+})
+
 test('Slack: what was said comes once, also over renewed and broken connections and an end of the service', async () => {
   const { service } = await withSlack()
   slack.say('first &amp; <https://a.example|a.example> :+1::skin-tone-3:')
@@ -386,6 +401,8 @@ test('Slack: a growing answer is edited at Slack’s pace, and a long one ends i
   const notice = { text: 'Done?', buttons: [[{ text: 'Yes', callback_data: 'y' }]], thread_ts: '1.5' }
   expect(await send('keyboard', notice)).toEqual({ ts: slack.posts.at(-1)!.ts, channel: 'D0OWNER' })
   expect(slack.posts.at(-1)).toMatchObject({ text: 'Done?', buttons: ['Yes'], thread_ts: '1.5' })
+  // The picture is there, though Slack doesn't say at once where.
+  slack.refuseNext('files.info', 'internal_error')
   expect(await send('photo', { photo: 'AAAA', caption: 'A fox' })).toEqual({
     ts: slack.posts.at(-1)!.ts,
     channel: 'D0OWNER',

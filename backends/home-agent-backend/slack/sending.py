@@ -1,5 +1,6 @@
 """Says in Slack what the application wants said, within what Slack takes."""
 
+import logging
 import re
 from base64 import b64decode
 from collections.abc import Callable
@@ -116,10 +117,14 @@ class Sender:
         return {} if payload.get('channel') else self._place_of(place['file_id'], conversation)
 
     def _place_of(self, file_id: str, conversation: str) -> Payload:
-        """Slack tells a while later which message shows the file."""
+        """Slack tells a while later which message shows the file. It is there, whether Slack tells or not."""
         for attempt in range(PLACE_ATTEMPTS):
             sleep(0.3 * (attempt + 1))
-            shares = self._api.call_form('files.info', file=file_id)['file'].get('shares') or {}
+            try:
+                shares = self._api.call_form('files.info', file=file_id)['file'].get('shares') or {}
+            except (SlackError, Busy, OSError) as error:
+                logging.info('Slack: no place of a file: %s', error)
+                continue
             for places in shares.values():
                 if found := places.get(conversation):
                     return {'ts': found[0]['ts'], 'channel': conversation}
