@@ -24,7 +24,7 @@ COMMANDS = {
     'new': 'Start a new chat',
     'history': 'List your chats',
     'load': 'Go on with an earlier chat',
-    'cancel': 'Leave the picture menu',
+    'cancel': 'Stop an answer, or leave the picture menu',
     'reset': 'Put the Home Agent settings back',
 }
 WAIT = 30

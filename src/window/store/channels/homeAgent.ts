@@ -139,6 +139,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     commands: createThreadCommands(threads),
     images: createImageRequests({ threads, turns, runner: mediaRunner, sendMedium }),
     unanswered,
+    stopTurn: turns.stop,
     transcribe: (place, audio) => turns.within(place, () => speech.transcribe(place.adapter, audio, place.meta)),
   })
 

@@ -5,7 +5,7 @@ import { fakeMessenger } from '../../testing/channels.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { asFiles, comfyPreset } from '../../testing/presets.ts'
 import { usePresets } from '../presets.ts'
-import { createImageRequests } from './imageRequests.ts'
+import { createImageRequests, type MediaRunner } from './imageRequests.ts'
 import { createRemoteTurns } from './remoteTurns.ts'
 
 const LONG = `${'x'.repeat(28)}😀 with more words`
@@ -34,7 +34,7 @@ async function open(
     createChannelQuestions(() => {}),
     () => true,
   )
-  const run = vi.fn(async () => result)
+  const run = vi.fn<MediaRunner['run']>(async () => result)
   const labels: string[] = []
   const keyboard = messenger.adapter.keyboard
   messenger.adapter.keyboard = (text, rows) => {
@@ -62,7 +62,7 @@ test('a prompt, a tap, a picture', async () => {
   expect(buttons()).toEqual(['imgGen:preset:Fast', `imgGen:preset:${LONG}`, 'imgGen:cancel'])
   expect(await images.takePrompt(place, 'hello?', false)).toBe(true)
   await images.choose(place, 'Fast')
-  expect(run).toHaveBeenCalledWith({ mediaType: 'image', workflow: 'Fast', prompt: 'a red fox' })
+  expect(run.mock.calls[0]?.[0]).toEqual({ mediaType: 'image', workflow: 'Fast', prompt: 'a red fox' })
   expect(said.slice(-2)).toEqual(['final: <i>🎨 Generated using preset Fast</i>', 'a.png: a red fox'])
   expect(await images.takePrompt(place, 'thanks', false)).toBe(false)
 })
@@ -96,4 +96,20 @@ test.each([
   said.length = 0
   await images.choose(place, 'Fast')
   expect([said, turns.isActive()]).toEqual([words, false])
+})
+
+test('a run can be stopped from where it was asked for', async () => {
+  const { images, place, run, said, turns } = await open()
+  run.mockImplementationOnce(
+    (_, signal) =>
+      new Promise((resolve) =>
+        signal.addEventListener('abort', () => resolve({ state: 'cancelled', items: [] }), { once: true }),
+      ),
+  )
+  await images.showPicker(place, 'a fox')
+  const isOver = images.choose(place, 'Fast')
+  expect(turns.stop('slack')).toBe(false)
+  expect(turns.stop(place.adapter.kind)).toBe(true)
+  await isOver
+  expect([said.at(-1), turns.isActive()]).toEqual(['reply: ✖ Image generation cancelled.', false])
 })

@@ -31,7 +31,10 @@ type Pending =
 
 /** What runs media; the results are in the gallery as well. */
 export interface MediaRunner {
-  run(request: { mediaType: MediaType; workflow: string; variant?: string; prompt: string }): Promise<ArtifactRunResult>
+  run(
+    request: { mediaType: MediaType; workflow: string; variant?: string; prompt: string },
+    signal: AbortSignal,
+  ): Promise<ArtifactRunResult>
   /** What the run in this window is doing. */
   phase(): { state: string; step?: string }
 }
@@ -105,11 +108,15 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     showPhase()
     const timer = setInterval(showPhase, TICK_MS)
     try {
-      const turn: RemoteTurn = { ...place }
+      const stopping = new AbortController()
+      const turn: RemoteTurn = { ...place, stop: () => stopping.abort() }
       await turns.during(turn, async () => {
         const request = { mediaType, workflow: presetName, prompt, ...(variant && { variant }) }
-        const result = await media.run(request).catch(() => undefined)
+        const result = await media.run(request, stopping.signal).catch(() => undefined)
         clearInterval(timer)
+        // What has been made is sent whole.
+        delete turn.stop
+        if (stopping.signal.aborted) return void (await reply(place, t('CHANNEL_IMAGE_CANCELLED')))
         if (!result || result.state === 'cancelled' || turn.isTold) return
         if (result.state === 'failed') {
           return void (await reply(place, t('CHANNEL_IMAGE_FAILED', { reason: escapeHtml(result.error ?? '') })))

@@ -21,6 +21,7 @@ const MAX_QUEUE_SIZE = 20
 /** Many messages come one after another; whoever sent them hears once what became of them. */
 const DROPPED_TOLD_AFTER_MS = 2000
 const QUOTED = { messages: 10, signs: 60 }
+const CANCEL = /^\/cancel\s*$/i
 const HELP_KEYS = {
   reply: 'AGENT_ANSWER_HELP_REPLY',
   thread: 'AGENT_ANSWER_HELP_THREAD',
@@ -47,12 +48,15 @@ interface InboundOptions {
   commands: ThreadCommands
   images: ImageRequests
   unanswered: Unanswered
+  /** False: nothing runs for that channel. */
+  stopTurn(kind: ChannelKind): boolean
   /** null: the channel was told why. */
   transcribe(place: Place, audio: NonNullable<HomeAgentInboundMessage['audio']>): Promise<string | null>
 }
 
 export function createInbound(options: InboundOptions) {
-  const { isActive, deafUntil, isAmongVisitors, router, chat, commands, images, unanswered, transcribe } = options
+  const { isActive, deafUntil, isAmongVisitors, router, chat, commands, images, unanswered, stopTurn, transcribe } =
+    options
   const queues = new Map<ChannelKind, HomeAgentInboundMessage[]>()
   const [polling, draining] = [new Set<ChannelKind>(), new Set<ChannelKind>()]
   /** Whose next poll came while one was open. */
@@ -101,6 +105,8 @@ export function createInbound(options: InboundOptions) {
       const meta = originOf(message)
       if (await router.route(adapter, message, meta)) return
       if (message.refused) return void (await reply({ adapter, meta }, escapeHtml(message.refused)))
+      // In line it would wait for the very answer that it is to end.
+      if (CANCEL.test(message.text ?? '') && stopTurn(kind)) return
     } catch (error) {
       return reportSilently(`homeAgent: a message from ${kind} failed`, error)
     }

@@ -81,8 +81,10 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     if (!files) return
     const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
     const stopTyping = place.adapter.startTypingHeartbeat('typing', place.meta)
+    const stopping = stoppable(key)
     const turn: RemoteTurn = {
       ...place,
+      stop: stopping.stop,
       checkpoint: stream.checkpoint,
       async end() {
         stopTyping()
@@ -96,7 +98,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     }
     const said = stream.text()
     await stream.flush()
-    if (failure) await tellFailure(turn, failure)
+    if (stopping.isStopped()) await reply(place, t('ANSWER_STOPPED'))
+    else if (failure) await tellFailure(turn, failure)
     else if (said && fromVoice) await speak(place, said)
   }
 
@@ -107,9 +110,11 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     if (!files) return
     const before = lastAnswerId(key)
     await whileTyping(place, async () => {
-      const turn: RemoteTurn = { ...place }
+      const stopping = stoppable(key)
+      const turn: RemoteTurn = { ...place, stop: stopping.stop }
       const failure = await turns.during(turn, () => runTurn(place, key, text, files))
       if (!isHomeAgentActive()) return
+      if (stopping.isStopped()) return void (await reply(place, t('ANSWER_STOPPED')))
       if (failure) return tellFailure(turn, failure)
       const message = threads.messagesOf(key).findLast(({ role }) => role === 'assistant')
       const said =
@@ -159,6 +164,17 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   }
 
   return { answer, answerWhole, takeDocuments }
+}
+
+function stoppable(key: string) {
+  let isStopped = false
+  return {
+    stop() {
+      isStopped = true
+      useOpenAiCompatibleChat().stopIn(key)
+    },
+    isStopped: () => isStopped,
+  }
 }
 
 /** Whoever declined a download has read so already. */

@@ -3,6 +3,7 @@
  * the desktop as well: the first answer counts, and the other side then says what it was. Turns of several channels may run at
  * once: the newest is asked, and each takes only itself off the list.
  */
+import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { t } from '../../lib/texts.ts'
 import { useConfirmations } from '../confirmations.ts'
@@ -15,6 +16,8 @@ export interface RemoteTurn extends Place {
   checkpoint?(): Promise<void>
   /** The same, and nothing follows. */
   end?(): Promise<void>
+  /** Its user doesn't want the rest. */
+  stop?(): void
   /** Its channel has read why it failed. */
   isTold?: boolean
 }
@@ -72,6 +75,12 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     current,
     isActive: () => turns.length > 0,
     during,
+    /** False: nothing runs there. */
+    stop(kind: ChannelKind): boolean {
+      const turn = turns.findLast(({ adapter, stop }) => adapter.kind === kind && stop)
+      turn?.stop?.()
+      return turn !== undefined
+    },
     endAll: () => Promise.all(turns.map((turn) => turn.end?.())),
     /** Work inside a turn asks where that turn came from. */
     within: <Result>(turn: RemoteTurn, work: () => Promise<Result>) => (current() ? work() : during(turn, work)),

@@ -28,8 +28,8 @@ export async function mediaRunner(): Promise<MediaRunner | undefined> {
   await whenThere('imagePanel')
   const panel = useImageGenerationPresets()
   return {
-    run: ({ mediaType, ...request }) =>
-      runArtifact({ ...request, kind: artifactKindForMedia(mediaType, false), mode: 'imageGen' }),
+    run: ({ mediaType, ...request }, abortSignal) =>
+      runArtifact({ ...request, kind: artifactKindForMedia(mediaType, false), mode: 'imageGen' }, { abortSignal }),
     phase: () => ({ state: panel.currentState, step: panel.stepText }),
   }
 }

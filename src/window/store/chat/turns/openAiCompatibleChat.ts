@@ -182,6 +182,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
         .flatMap((chat) => promptsOutside(chat).map(promptText)),
     ),
     stop: () => current.value?.stop(),
+    stopIn: (key: string) => chats.get(key)?.stop(),
     getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>
       chats.get(key)?.thread.messages ?? conversations.conversationList[key],
   }
