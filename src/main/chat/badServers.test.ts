@@ -55,12 +55,17 @@ test('a model that goes round in circles is ended, and what people ask for is no
   const circle = (turn: number) => `This is list ${turn % 3}. You can also find other articles like this on the site.\n`
   const row = (number: number) => `| ${number} | ${number * 7919} | ${number % 2 ? 'odd' : 'even'} |\n`
   const say = (line: (number: number) => string) => Array.from({ length: 400 }, (_, at) => chunk({ content: line(at) }))
-  const answers = [say(circle), say(row)]
+  const write = (count: number) => [
+    call(0, 'write', '{"content":"'),
+    ...Array.from({ length: count }, () => call(0, undefined, 'One line like the others. '.repeat(10))),
+  ]
+  const answers = [say(circle), say(row), write(100), [...write(40), call(0, undefined, '"}')]]
   endpoint = await startModelEndpoint((response) => sendAll(...answers.shift()!, streamed('Over.'))(response))
   world = createChatWorld()
   const ask = () => world.run(turnRequest('Hi', cloudModel(endpoint.url)))
-  const [circling, counting] = [await ask(), await ask()]
+  const [circling, counting, writing, longFile] = [await ask(), await ask(), await ask(), await ask()]
   expect(circling.errors).toEqual(['The model only repeated itself, so the answer ends here.'])
+  expect([writing.errors, longFile.errors]).toEqual([circling.errors, []])
   expect(circling.text.length).toBeLessThan(5000)
   expect([counting.errors, counting.text.length > 5000]).toEqual([[], true])
 })

@@ -7,7 +7,7 @@ import { inEnglish, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { failureTextOf } from '../../../common/lib/failureText.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { readPromptProgress, type TellPromptProgress } from './promptProgress.ts'
-import { createRepetitionWatch } from './repetition.ts'
+import { createRepetitionWatch, IN_INPUTS, IN_WORDS } from './repetition.ts'
 
 /** What to hand on, and whether the answer ends with it. */
 interface Progress {
@@ -78,7 +78,8 @@ function createAnswerReader(maxEvents: number, onPromptProgress?: TellPromptProg
   let rest = ''
   let events = 0
   let hasFinishReason = false
-  const isCircling = createRepetitionWatch()
+  const isCircling = createRepetitionWatch(IN_WORDS)
+  const isInputCircling = createRepetitionWatch(IN_INPUTS)
 
   function push(piece: string): Progress {
     if (kind === 'unknown') {
@@ -117,7 +118,8 @@ function createAnswerReader(maxEvents: number, onPromptProgress?: TellPromptProg
       }
       // llama.cpp tells some failures in a field of that name, which event streams don't have.
       read.push(line.replace(/^error: ?(\{.*\})/, 'data: {"error":$1}'))
-      if (isCircling(wordsIn(line))) return fail('answer/repeats', read.join('\n'))
+      const { words, input } = writtenIn(line)
+      if (isCircling(words) || isInputCircling(input)) return fail('answer/repeats', read.join('\n'))
     }
     return { text: read.join('\n') }
   }
@@ -142,14 +144,17 @@ function event(value: unknown): string {
   return `data: ${JSON.stringify(value)}\n\n`
 }
 
-/** What the model says or thinks. Not what it writes into a tool's input: a file may well have a thousand equal lines. */
-function wordsIn(line: string): string {
-  if (!/"(?:content|reasoning\w*)" ?: ?"./.test(line)) return ''
+/** What the model says or thinks, and what it writes into the inputs of tools. */
+function writtenIn(line: string): { words: string; input: string } {
+  if (!/"(?:content|reasoning\w*|arguments)" ?: ?"./.test(line)) return { words: '', input: '' }
   const answer = eventIn(line)
   const choice: unknown = isRecord(answer) && Array.isArray(answer.choices) ? answer.choices[0] : undefined
   const { content, ...others } = isRecord(choice) && isRecord(choice.delta) ? choice.delta : {}
   const thought = others.reasoning_content ?? others.reasoning
-  return [thought, content].filter((words) => typeof words === 'string').join('')
+  const calls = Array.isArray(others.tool_calls) ? others.tool_calls.filter(isRecord) : []
+  const inputs = calls.map(({ function: called }) => isRecord(called) && called.arguments)
+  const join = (pieces: unknown[]) => pieces.filter((piece) => typeof piece === 'string').join('')
+  return { words: join([thought, content]), input: join(inputs) }
 }
 
 /** The last line may lack its end, but a line that was cut is nothing. */

@@ -5,16 +5,24 @@
  */
 import { deflateRawSync } from 'node:zlib'
 
-/** How small the newest letters get. Where whole paragraphs come again, only a longer stretch shows it. */
-const CIRCLES = [
+/** How small the newest letters get. */
+interface Circle {
+  letters: number
+  packed: number
+}
+
+/** Where whole paragraphs come again, only a longer stretch shows it. */
+export const IN_WORDS: Circle[] = [
   { letters: 4000, packed: 0.03 },
   { letters: 16_000, packed: 0.045 },
 ]
-const LONGEST = 16_000
+/** What a model hands to a tool: a file may well have a thousand equal lines. */
+export const IN_INPUTS: Circle[] = [{ letters: 20_000, packed: 0.01 }]
 const LOOK_EVERY = 500
 
 /** Gets an answer piece by piece; true once it goes round in circles. */
-export function createRepetitionWatch(): (piece: string) => boolean {
+export function createRepetitionWatch(circles: Circle[]): (piece: string) => boolean {
+  const longest = Math.max(...circles.map(({ letters }) => letters))
   let newest = ''
   let unseen = 0
   return (piece) => {
@@ -22,8 +30,8 @@ export function createRepetitionWatch(): (piece: string) => boolean {
     unseen += piece.length
     if (unseen < LOOK_EVERY) return false
     unseen = 0
-    newest = newest.slice(-LONGEST)
-    return CIRCLES.some(({ letters, packed }) => {
+    newest = newest.slice(-longest)
+    return circles.some(({ letters, packed }) => {
       const stretch = Buffer.from(newest.slice(-letters))
       return newest.length >= letters && deflateRawSync(stretch).length < stretch.length * packed
     })
