@@ -54,6 +54,8 @@ const ChatModelConfigSchema = z.object({
   omitModelInBody: z.boolean().optional(),
   /** Present exactly when `backend` is `cloud`. */
   cloud: z.object({ providerId: z.string(), upstreamBaseUrl: z.string().optional(), authStyle: z.string() }).optional(),
+  /** In tokens, as the provider's list of models says; few do. */
+  contextWindow: z.number().optional(),
   /** While the Home Agent is active: the local backend's own address behind its proxy. */
   homeAgentUpstreamUrl: z.string().optional(),
   /** Its presence makes the turn need the GPU. */

@@ -39,7 +39,8 @@ async function start(answer: Answer) {
     supportsVision: true,
   } as const
   const bodies = () => provider.requests.map(({ body }) => JSON.parse(body) as Body)
-  return { world, pauses, bodies, ask: (prompt: string) => world.run(prompt, { modelConfig }) }
+  const ask = (prompt: string, stated = {}) => world.run(prompt, { modelConfig: { ...modelConfig, ...stated } })
+  return { world, pauses, bodies, ask }
 }
 
 const say = (response: ServerResponse, text = 'ok') =>
@@ -101,6 +102,18 @@ test.each(refusals)(
     expect(bodies().at(-1)?.max_tokens).toBe(SIZE / 2)
   },
 )
+
+test('a server at home that was started anew with more context is taken at its word', async () => {
+  let size = SIZE
+  const { ask, bodies } = await start((response, body) => {
+    const tokens = Math.ceil(JSON.stringify(body).length / 4)
+    return tokens > size ? refuse(response, 400, refusals[0]![2](tokens)) : say(response)
+  })
+  await ask('word '.repeat(9000), { contextWindow: SIZE })
+  size *= 4
+  expect(await ask('word '.repeat(9000), { contextWindow: size })).toMatchObject({ text: 'ok', errors: [] })
+  expect(bodies().at(-1)?.max_tokens).toBe(size / 2)
+})
 
 test('a model that writes at most 8192 tokens is asked for no more from then on', async () => {
   const { ask, bodies } = await start((response, { max_tokens: asked = 0 }) =>

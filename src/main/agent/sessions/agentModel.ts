@@ -19,9 +19,10 @@ export function chatModelOf(
 ): ChatModelConfig {
   const { model: modelId, supportsVision } = model
   if (model.source === 'cloud') {
-    const { providerId, upstreamBaseUrl, authStyle } = model
+    const { providerId, upstreamBaseUrl, authStyle, contextWindow } = model
     const baseUrl = openAiApiBase(upstreamBaseUrl)
-    return { backend: 'cloud', modelId, baseUrl, cloud: { providerId, upstreamBaseUrl, authStyle }, supportsVision }
+    const cloud = { providerId, upstreamBaseUrl, authStyle }
+    return { backend: 'cloud', modelId, baseUrl, cloud, contextWindow, supportsVision }
   }
   return {
     backend: model.backend ?? 'llamaCPP',

@@ -16,9 +16,9 @@ export interface LearnedModel {
 export function createLearnedModels() {
   const models = new Map<string, LearnedModel>()
 
-  /** A local model that is loaded with another context size counts as another one. */
-  return function learnedOf({ backend, cloud, modelId, readiness }: ChatModelConfig): LearnedModel {
-    const key = JSON.stringify([backend, cloud?.upstreamBaseUrl, modelId, readiness?.contextSize])
+  /** One that was loaded with another context size, here or on another computer at home, counts as another model. */
+  return function learnedOf({ backend, cloud, modelId, readiness, contextWindow }: ChatModelConfig): LearnedModel {
+    const key = JSON.stringify([backend, cloud?.upstreamBaseUrl, modelId, readiness?.contextSize, contextWindow])
     const learned = models.get(key) ?? { limits: {}, mends: new Set(), refusedPrompts: new Set() }
     models.set(key, learned)
     return learned

@@ -17,6 +17,7 @@ export function buildChatModelConfig(turn: ChatTurnSettings): ChatModelConfig {
     baseUrl: turn.currentBackendUrl,
     omitModelInBody: isCloud && activeModel === CLOUD_DEFAULT_MODEL,
     cloud: turn.cloud,
+    ...(isCloud && turn.maxContextSizeFromModel && { contextWindow: turn.maxContextSizeFromModel }),
     homeAgentUpstreamUrl: turn.homeAgentUpstreamUrl,
     readiness: chatBackendLoad(settings, turn, turn.willUseRag),
     samplingRequestBody: turn.samplingRequestBody,
