@@ -35,8 +35,8 @@ async function writeServer(program: string) {
   await writeFile(join(host.installRoot, 'service', 'web_api.py'), program)
 }
 
-async function createService() {
-  const service = new AiBackendService(await findFreePort(59000, 59999), host)
+async function createService(Service = AiBackendService) {
+  const service = new Service(await findFreePort(59000, 59999), host)
   service.healthPolling.everyMs = 20
   onTestFinished(async () => void (await service.stop()))
   await expect.poll(() => host.published).toHaveLength(1)
@@ -49,8 +49,8 @@ async function install(service: AiBackendService) {
   return records
 }
 
-async function installed() {
-  const service = await createService()
+async function installed(Service = AiBackendService) {
+  const service = await createService(Service)
   expect((await install(service)).at(-1)).toMatchObject({ status: 'success' })
   host.published.length = 0
   return service
@@ -183,6 +183,18 @@ test('a server that never gets healthy is ended when the time is over', async ()
     'Server ai-backend failed to boot - health check timeout or early process exit',
   )
   expect(service.ownedPids()).toEqual([])
+})
+
+test('a server that ends while it is being looked at has not started', async () => {
+  class LookedAt extends AiBackendService {
+    protected override async assertStartedWell() {
+      const [pid] = this.ownedPids()
+      process.kill(pid!)
+      await expect.poll(() => this.ownedPids()).toEqual([])
+    }
+  }
+  const service = await installed(LookedAt)
+  expect(await service.start()).toBe('failed')
 })
 
 test('a server that takes a question and never answers it is asked again', async () => {

@@ -20,6 +20,7 @@ import type {
   ServiceSettings,
   SetupProgress,
 } from '../../../common/types/services.ts'
+import { hasEnded } from '../../kernel/processes/processTree.ts'
 import { findFreePort } from '../install/freePort.ts'
 import { ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
@@ -199,6 +200,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
       }
       await this.assertStartedWell()
       cancelled.throwIfAborted()
+      if (hasEnded(child)) throw new Error(`Server ${name} ended right after its start`)
       this.currentStatus = 'running'
       this.isSetUp = true
       this.clearLastStartupError()
