@@ -171,7 +171,16 @@ test('a custom node is there whole or not at all', async () => {
   uv.behave({ once: { 'pip install': 'error: no network' }, python: { ComfyUI: fakePython } })
   expect(await customNodes.downloadCustomNode(nodes)).toBe(false)
   expect(customNodes.isCustomNodeInstalled(nodes)).toBe(false)
-  expect(await customNodes.downloadCustomNode({ ...nodes, gitRef: 'no-such-branch' })).toBe(true)
+  // Whoever kills the application in the middle leaves what there is then.
+  const there: boolean[] = []
+  const { info } = host.log
+  host.log.info = (message, ...rest) => {
+    if (message.startsWith('Installing python requirements')) there.push(customNodes.isCustomNodeInstalled(nodes))
+    info(message, ...rest)
+  }
+  const download = () => customNodes.downloadCustomNode({ ...nodes, gitRef: 'no-such-branch' })
+  expect([await Promise.all([download(), download()]), there]).toEqual([[true, true], [false]])
+  expect(customNodes.isCustomNodeInstalled(nodes)).toBe(true)
   expect(await customNodes.uninstallCustomNode(nodes)).toBe(true)
   expect(await customNodes.uninstallCustomNode(nodes)).toBe(false)
   await expect(customNodes.downloadCustomNode({ ...nodes, repoName: '$(x)' })).rejects.toThrow('Invalid custom node')

@@ -3,7 +3,7 @@
  * may write a preset: every name is checked before a process starts or a path is formed.
  */
 import { existsSync, readdirSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
+import { rename, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
 import {
@@ -11,6 +11,7 @@ import {
   assertSafeCustomNodeRepoId,
   assertSafeGitRef,
 } from '../../../../common/lib/media/customNodeSpecs.ts'
+import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import type { ComfyUICustomNodeRepoId } from '../../../../common/types/media.ts'
 import { codeHost } from '../../install/outsideAddresses.ts'
 import {
@@ -42,6 +43,7 @@ const PROJECT = BACKENDS['comfyui-backend'].folder
 export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNodesOptions) {
   const { log } = uv
   const nodesFolder = resolve(comfyUiRoot, 'custom_nodes')
+  const downloads = new Map<string, Promise<boolean>>()
 
   function resolveCustomNodeDir(repoName: string): string {
     assertSafeCustomNodeName(repoName, 'repository name')
@@ -88,6 +90,34 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
       return await uvIsPackageInstalled(uv, PROJECT, specifier)
     } catch (error) {
       log.warn(`Failed to check if package is installed: ${error}`, SOURCE)
+      return false
+    }
+  }
+
+  /** It gets its name when it is complete: whatever bears one counts as installed, also after the application was killed. */
+  async function installNode({ username, repoName, gitRef }: ComfyUICustomNodeRepoId, folder: string) {
+    // ComfyUI leaves out what is called so.
+    const unfinished = `${folder}.unfinished.disabled`
+    try {
+      await rm(unfinished, { recursive: true, force: true })
+      const address = `${codeHost()}/${username}/${repoName}`
+      await git.run(['clone', address, unfinished], NO_ENDLESS_WAIT)
+      log.info(`Cloned ${address} into ${unfinished}`, SOURCE)
+      await checkOut(unfinished, gitRef)
+      if (`${username}/${repoName}@${gitRef}`.toLowerCase() === REACTOR_NODE) {
+        await writeFile(join(unfinished, 'scripts', 'reactor_sfw.py'), SFW_MODULE)
+      }
+      await installRequirements(unfinished)
+      if (options.wantsExtraWheels()) await installExtraWheels(uv, PROJECT, uv.root)
+      else log.info(`Skipping the extra wheels for ${repoName}`, SOURCE)
+      await withPatience(() => rename(unfinished, folder), JUST_UNPACKED)
+      log.info(`Successfully installed custom node ${username}/${repoName}`, SOURCE)
+      return true
+    } catch (error) {
+      log.error(`Failed to install custom comfy node ${username}/${repoName} due to: ${error}`, SOURCE)
+      await rm(unfinished, { recursive: true, force: true }).catch((rest) =>
+        log.warn(`${unfinished} stays: ${rest}`, SOURCE),
+      )
       return false
     }
   }
@@ -140,33 +170,19 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
 
     isBuiltinCustomNodeInstalled: (folder: string) => existsSync(resolveCustomNodeDir(folder)),
 
-    /** False when it could not be installed; nothing is left of it then. */
+    /** False when it could not be installed; nothing is left of it then. Who asks meanwhile gets the same answer. */
     async downloadCustomNode(id: ComfyUICustomNodeRepoId): Promise<boolean> {
       assertSafeCustomNodeRepoId(id)
-      const { username, repoName, gitRef } = id
-      const folder = resolveCustomNodeDir(repoName)
+      const folder = resolveCustomNodeDir(id.repoName)
+      const running = downloads.get(folder)
+      if (running) return running
       if (existsSync(folder)) {
         log.info(`Node repo ${JSON.stringify(id)} already exists. Omitting`, SOURCE)
         return true
       }
-      try {
-        const address = `${codeHost()}/${username}/${repoName}`
-        await git.run(['clone', address, folder], NO_ENDLESS_WAIT)
-        log.info(`Cloned ${address} into ${folder}`, SOURCE)
-        await checkOut(folder, gitRef)
-        if (`${username}/${repoName}@${gitRef}`.toLowerCase() === REACTOR_NODE) {
-          await writeFile(join(folder, 'scripts', 'reactor_sfw.py'), SFW_MODULE)
-        }
-        await installRequirements(folder)
-        if (options.wantsExtraWheels()) await installExtraWheels(uv, PROJECT, uv.root)
-        else log.info(`Skipping the extra wheels for ${repoName}`, SOURCE)
-        log.info(`Successfully installed custom node ${username}/${repoName}`, SOURCE)
-        return true
-      } catch (error) {
-        await rm(folder, { recursive: true, force: true })
-        log.error(`Failed to install custom comfy node ${username}/${repoName} due to: ${error}`, SOURCE)
-        return false
-      }
+      const download = installNode(id, folder).finally(() => downloads.delete(folder))
+      downloads.set(folder, download)
+      return download
     },
 
     /** False when there was none, or it can't be removed. */

@@ -8,11 +8,18 @@ import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import {
   checkBackend,
   checkBackendWithDetails,
+  ensureBackendVenv,
   ensureManagedPython,
   installBackend,
   installBackendWithExtra,
 } from './environments.ts'
-import { installPypiPackage, isPackageInstalled, packageName, pipInstallBeside } from './packages.ts'
+import {
+  installPypiPackage,
+  isPackageInstalled,
+  packageName,
+  pipInstallBeside,
+  uvPipInstallToTarget,
+} from './packages.ts'
 import { venvFolder, type UvTools } from './uv.ts'
 import { removeBrokenVenv, replaceVenv, toWindowsLongPath, venvIsUsable } from './venv.ts'
 
@@ -171,6 +178,13 @@ test('a managed interpreter is never one of the system', async () => {
   await ensureManagedPython(uv, '3.12')
   expect(commands()).toEqual(['python install 3.12', 'python find 3.12'])
   expect(fake.calls()[1]!.env).toMatchObject({ UV_PYTHON_PREFERENCE: 'only-managed' })
+})
+
+test('whatever fetches something outlasts a network that is away for a moment', async () => {
+  await ensureBackendVenv(uv, 'service')
+  await ensureManagedPython(uv, '3.12')
+  await uvPipInstallToTarget(uv, ['jinja2'], join(uv.root, 'target'))
+  expect(fake.calls().map(({ env }) => Number(env.UV_HTTP_RETRIES) > 3)).toEqual([true, true, true, true])
 })
 
 test.each([

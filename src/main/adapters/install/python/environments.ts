@@ -27,7 +27,7 @@ export async function ensureBackendVenv(uv: UvTools, project: string, env?: Node
   await removeBroken(uv, project, source)
   const args = venvArguments(uv, project)
   uv.log.info(`Ensuring venv for backend: ${project} with ${JSON.stringify(args)}`, source)
-  await uvOrThrow(uv, args, source, env)
+  await uvOrThrow(uv, args, source, { ...OUTLAST_NETWORK, ...env })
 }
 
 export function installBackend(uv: UvTools, project: string, options: InstallOptions = {}): Promise<void> {
@@ -223,7 +223,7 @@ export async function checkBackendWithDetails(
 /** The path of a managed interpreter; one of the system's own is never taken. */
 export async function ensureManagedPython(uv: UvTools, version: string): Promise<string> {
   const source = `uv.python.${version}`
-  const env = { UV_PYTHON_PREFERENCE: 'only-managed' }
+  const env = { ...OUTLAST_NETWORK, UV_PYTHON_PREFERENCE: 'only-managed' }
   await ensureUv(uv)
   uv.log.info(`Ensuring managed CPython ${version} is installed`, source)
   await uvOrThrow(uv, ['python', 'install', version], source, env)

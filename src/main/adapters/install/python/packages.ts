@@ -150,8 +150,11 @@ export async function installPypiPackage(
       ? await downloadWheel(uv, project, specifier, source)
       : undefined
   uv.log.info(`Installing package ${wheel ?? specifier}`, source)
-  await pipInstallBeside(uv, project, [wheel ?? specifier], env)
-  if (wheel) await rm(wheel, { force: true }).catch(() => undefined)
+  try {
+    await pipInstallBeside(uv, project, [wheel ?? specifier], env)
+  } finally {
+    if (wheel) await rm(wheel, { force: true }).catch(() => undefined)
+  }
 }
 
 async function downloadWheel(uv: UvTools, project: string, url: string, source: string): Promise<string> {
@@ -175,5 +178,6 @@ export async function uvPipInstallToTarget(
     uv,
     ['pip', 'install', ...packages, '--target', target, ...(interpreter ? ['--python', interpreter] : [])],
     'uv.pip.install',
+    OUTLAST_NETWORK,
   )
 }
