@@ -7,10 +7,11 @@ afterEach(() => void vi.useRealTimers())
 
 /** A service that fails as long as there is a failure. */
 function openQueue() {
-  const service: { failure?: Error & { code?: number }; batches: string[][] } = { batches: [] }
+  const service: { failure?: Error & { code?: number }; fault?: Error; batches: string[][] } = { batches: [] }
   const told: string[] = []
   const exporter = {
     export(spans, done) {
+      if (service.fault) throw service.fault
       if (service.failure) return done({ code: 1, error: service.failure })
       service.batches.push(spans.map(({ name }) => name))
       done({ code: 0 })
@@ -49,6 +50,17 @@ test('a batch has a size, and what the service refuses keeps nothing else back',
   end('short')
   await queue.shutdown()
   expect(service.batches).toEqual([['long'], ['longer', 'short']])
+})
+
+test('a span that can’t be written keeps none of the later ones back', async () => {
+  const { service, told, end } = openQueue()
+  service.fault = new RangeError('Invalid string length')
+  end('unwritable')
+  await vi.advanceTimersByTimeAsync(1000)
+  service.fault = undefined
+  end('next')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([service.batches, told]).toEqual([[['next']], ['Invalid string length', 'works']])
 })
 
 test('while the service stays away, only the newest spans that fit are kept', async () => {

@@ -3,6 +3,7 @@
  * oldest give way. Whether they arrive is told when it changes, and not each time.
  */
 import type { ReadableSpan, SpanExporter, SpanProcessor } from '@opentelemetry/sdk-trace'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 
 export interface Arrivals {
   failing(reason: string): void
@@ -76,7 +77,12 @@ export function createSpanQueue(exporter: SpanExporter, arrivals: Arrivals): Spa
   function exportBatch(batch: Waiting[]): Promise<Error | undefined> {
     return new Promise((resolve) => {
       const spans = batch.map(({ span }) => span)
-      exporter.export(spans, ({ code, error }) => resolve(code === 0 ? undefined : (error ?? new Error('No answer'))))
+      try {
+        exporter.export(spans, ({ code, error }) => resolve(code === 0 ? undefined : (error ?? new Error('No answer'))))
+      } catch (error) {
+        // It can't put one of them into its letters, and never will.
+        resolve(Object.assign(new Error(extractMessage(error)), { code: REFUSED[0] }))
+      }
     })
   }
 

@@ -280,8 +280,11 @@ test('a media run tells what it was asked for, without its pictures', async () =
   const run = mediaRequest('run', dummyEdit, { prompt: 'a cat', seed: 7, batchSize: 2 })
   const inputs = run.inputs.map((input) => ({ ...input, current: `data:image/png;base64,${'A'.repeat(4096)}` }))
   await tracing.during('media.run', traceOfRun({ ...run, inputs, source: 'a.png' }), async () => {})
+  tracing.handleWindowEvent('zmbxSpanStart', JSON.stringify({ id: 'r1', name: 'a run of the window', input: inputs }))
+  tracing.handleWindowEvent('zmbxSpanEnd', JSON.stringify({ id: 'r1', output: { picture: inputs[0]!.current } }))
   await tracing.stop()
-  const { attributes } = collector.spans.at(-1)!
+  expect(JSON.stringify(collector.spans.map(({ attributes: all }) => all))).not.toContain('AAAA')
+  const { attributes } = collector.spans.find(({ name }) => name === 'media.run')!
   expect(attributes).toMatchObject({
     'zmbx.preset': dummyEdit.name,
     'zmbx.seed': 7,

@@ -60,11 +60,11 @@ function partOf(part: Part): Part {
   }
 }
 
-/** The history begins with the oldest, and a reader looks for what was asked last. */
-function newestText(value: unknown): string {
+/** The history begins with the oldest, and a reader looks for what was asked last. Anything else stays what it is. */
+function newestText(value: unknown): unknown {
   if (typeof value === 'string') return value
   const asked = Array.isArray(value) && value.filter(isRecord).findLast(({ role }) => role === 'user')
-  if (!asked) return JSON.stringify(value)
+  if (!asked) return value
   return partsOf(asked.content)
     .flatMap(({ type, content }) => (type === 'text' ? [content] : []))
     .join('\n')
