@@ -1,5 +1,5 @@
 /**
- * Installs, repairs and restarts single components for the set-up store. Each ends by itself: what goes wrong is told in a
+ * Installs, repairs, removes and restarts single components for the set-up store. Each ends by itself: what goes wrong is told in a
  * toast and stays on the component's row.
  */
 import { shallowRef } from 'vue'
@@ -59,6 +59,20 @@ export function setUpInstalling() {
     return installBackend(name)
   }
 
+  /** Answers whether it is gone. */
+  async function uninstallBackend(name: BackendServiceName): Promise<boolean> {
+    show(name, t('SETUP_STEP_REMOVING'))
+    try {
+      await backends.uninstallService(name)
+      return true
+    } catch (error) {
+      toast.error(`${componentName(name)}: ${explain(error)}`)
+      return false
+    } finally {
+      show(name, undefined)
+    }
+  }
+
   /** So that it finds its devices anew, the default GPU among them, and gets to work. */
   async function restartBackend(name: BackendServiceName): Promise<void> {
     try {
@@ -77,5 +91,5 @@ export function setUpInstalling() {
     }
   }
 
-  return { wizardActivity, tellFailure, installBackend, repairBackend, restartBackend }
+  return { wizardActivity, tellFailure, installBackend, repairBackend, uninstallBackend, restartBackend }
 }

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import type { BackendVersion } from '../../../store/backends/launchSettings.ts'
 import { useBackendServices } from '../../../store/backendServices.ts'
+import { useSetupWizard } from '../../../store/setup/setupWizard.ts'
 import { toast } from '../../../store/toast.ts'
 import { freshWindow } from '../../../testing/freshWindow.ts'
 import { fakeInstaller } from '../../../testing/installer.ts'
@@ -106,6 +107,21 @@ test('a service that can’t be reinstalled goes on as it was, and the user lear
     'running',
     [['Core Services: Setup failed']],
   ])
+  options.unmount()
+})
+
+test('a component that is uninstalled is gone, and stays away until it is switched on again', async () => {
+  const installer = fakeInstaller({ 'ai-backend': 'running', 'whisper-backend': 'stopped' })
+  const host = freshWindow({ ...installer.answers, uninstall: (name) => void installer.done.push(`remove ${name}`) })
+  installer.connect(host)
+  await useBackendServices().hydrateFromMain()
+  const wizard = useSetupWizard()
+  wizard.seedInstallSelection()
+  const options = mount(BackendOptions, { props: { backend: 'whisper-backend' }, attachTo: document.body })
+  await options.get('button').trigger('click')
+  await press('[role=menuitem]', 'Uninstall')
+  await press('[role=alertdialog] button', 'Uninstall')
+  expect([installer.done, wizard.installSelection.has('whisper-backend')]).toEqual([['remove whisper-backend'], false])
   options.unmount()
 })
 
