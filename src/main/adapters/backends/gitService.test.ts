@@ -11,7 +11,7 @@ import { GitService } from './gitService.ts'
 const archive = Buffer.from(`#!/bin/sh
 folder=$(echo "$2" | sed -n 's/^-o"\\(.*\\)"$/\\1/p')
 [ "$1" = -y ] && mkdir -p "$folder/cmd" || exit 1
-printf '#!/bin/sh\\necho "portable $*"\\n' > "$folder/cmd/git.exe"
+printf '#!/bin/sh\\necho "portable $* by $GIT_CONFIG_VALUE_0"\\n' > "$folder/cmd/git.exe"
 chmod +x "$folder/cmd/git.exe"
 `)
 const log = { info() {}, warn() {}, error() {} }
@@ -25,7 +25,6 @@ async function windowsWithoutGit() {
   onTestFinished(() => void Object.assign(portableGit, { sha256 }))
   portableGit.sha256 = createHash('sha256').update(archive).digest('hex')
   vi.stubEnv('ZMBX_CODE_HOST', server.url)
-  vi.stubEnv('GIT_SSL_CAINFO', '')
   const installRoot = join(temporaryFolder(), 'A folder')
   writeTree(installRoot, { 'log/': '' })
   return { server, installRoot, git: new GitService({ installRoot, log, platform: 'win32' }) }
@@ -37,12 +36,12 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     const { server, installRoot, git } = await windowsWithoutGit()
     const install = () => git.ensureInstalled().then(() => git.run(['status']))
-    expect(await install()).toBe('portable status\n')
+    expect(await install()).toBe('portable status by schannel\n')
     expect(Object.keys(readTree(installRoot))).toEqual(['log/', 'portable-git/cmd/git.exe'])
 
     writeTree(installRoot, { 'portable-git.7z.exe': archive.toString(), 'portable-git/cmd/git.exe': 'half of it' })
     chmodSync(join(installRoot, 'portable-git.7z.exe'), 0o755)
-    expect([await install(), server.requests.length]).toEqual(['portable status\n', 1])
+    expect([await install(), server.requests.length]).toEqual(['portable status by schannel\n', 1])
     expect(await git.ensureShell()).toBe(join(installRoot, 'portable-git', 'bin', 'bash.exe'))
   },
 )
@@ -50,7 +49,7 @@ test.skipIf(process.platform === 'win32')(
 test.skipIf(process.platform === 'win32')('the git that a user of Windows has will do', async () => {
   const { server, installRoot, git } = await windowsWithoutGit()
   const own = writeTree(temporaryFolder(), {
-    'cmd/git.exe': '#!/bin/sh\necho "mine: $GIT_SSL_CAINFO"\n',
+    'cmd/git.exe': '#!/bin/sh\necho "mine: $GIT_CONFIG_VALUE_0"\n',
     'bin/bash.exe': '',
   })
   chmodSync(join(own, 'cmd', 'git.exe'), 0o755)

@@ -19,6 +19,18 @@ interface GitServiceOptions {
 /** Git would wait for a connection that brings nothing as long as it is open. */
 export const NO_ENDLESS_WAIT = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '120' }
 
+/**
+ * The portable one would trust only a list of its own, and a company's network may sign for every server. Such a network
+ * often keeps nobody informed of what it has revoked, and the question for it would fail.
+ */
+const TRUST_AS_WINDOWS_DOES = {
+  GIT_CONFIG_COUNT: '2',
+  GIT_CONFIG_KEY_0: 'http.sslBackend',
+  GIT_CONFIG_VALUE_0: 'schannel',
+  GIT_CONFIG_KEY_1: 'http.schannelCheckRevoke',
+  GIT_CONFIG_VALUE_1: 'false',
+}
+
 let installing: Promise<void> | undefined
 
 export class GitService {
@@ -79,14 +91,13 @@ export class GitService {
   /** Gives the standard output. */
   async run(args: string[], env: NodeJS.ProcessEnv = {}, workDir?: string, signal?: AbortSignal): Promise<string> {
     const { log } = this.#options
-    const certificates = join(this.dir, 'mingw64', 'etc', 'ssl', 'certs', 'ca-bundle.crt')
     try {
       return await spawnProcessAsync(existingFileOrError(this.getExePath()), args, {
         log: (text) => log.info(text, this.name),
         cwd: workDir,
         signal,
         env: {
-          ...(this.#isWindows && this.#hasPortable() && { GIT_SSL_CAINFO: certificates }),
+          ...(this.#isWindows && this.#hasPortable() && TRUST_AS_WINDOWS_DOES),
           ...env,
           ...NO_PIP_CONFIG,
         },
