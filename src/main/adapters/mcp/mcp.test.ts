@@ -169,7 +169,10 @@ test.each<[string, behaviour: Parameters<typeof uv.behave>[0], more: object, sta
   servers[id] = { command: 'uvx', args: [misbehaving] }
   const before = uv.calls().length
   expect(await mcp.startMcpServer(id)).toMatchObject(status)
-  expect(uv.calls().slice(before)).toMatchObject([{ args: ['tool', 'run', misbehaving] }, more])
+  expect(uv.calls().slice(before)).toMatchObject([
+    { args: ['tool', 'run', misbehaving], env: { UV_SYSTEM_CERTS: '1' } },
+    more,
+  ])
   await mcp.stopMcpServer(id)
   await mcp.startMcpServer(id)
   // What has helped is done at once.

@@ -33,6 +33,9 @@ export interface ProgramOptions extends UvPlaces {
 /** Packages may take hours on a slow line, and a fetch that is ended begins anew: this counts only while none is known of. */
 const LONGEST_START_MS = 5 * 60_000
 
+/** A company's network may sign for every server, and uv would trust only a list of its own. */
+const TRUST_AS_THE_SYSTEM_DOES = { UV_SYSTEM_CERTS: '1' }
+
 export async function startProgram<Connection>(
   id: string,
   config: McpProgram,
@@ -42,7 +45,7 @@ export async function startProgram<Connection>(
   const { uv, pythons, folder, log, secondStarts } = options
   // People also write one argument without a list, and numbers without quotation marks.
   const args = [config.args ?? []].flat().map(String)
-  const given = Object.entries({ ...process.env, ...config.env }).filter(
+  const given = Object.entries({ ...TRUST_AS_THE_SYSTEM_DOES, ...process.env, ...config.env }).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string',
   )
   const env = withOwnPython(Object.fromEntries(given), pythons)
