@@ -1,6 +1,7 @@
+import { execFileSync } from 'node:child_process'
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder, writeTree } from '../../../tests/fakes/tree.ts'
 import type { ModelPaths } from '../../common/types/models.ts'
 import { deleteModel } from './modelDeletion.ts'
@@ -123,6 +124,20 @@ test('a folder that can’t be read costs only its own models', async () => {
   const { models, failedPathKeys } = await scanModelLibrary(paths, log)
   expect([models.map(({ name }) => name), failedPathKeys]).toEqual([['a.gguf'], ['karvexLLM']])
 })
+
+test.runIf(process.platform === 'linux')(
+  'one below it that can’t be read costs not even the models beside it',
+  async () => {
+    const { root, paths } = modelFolders({ 'ggufLLM/a.gguf': '' })
+    // Deeper than any path may be long, which stops an administrator as well.
+    const folder = join(root, 'ggufLLM')
+    onTestFinished(() => void execFileSync('rm', ['-rf', folder]))
+    const program = "import os\nfor _ in range(20): os.mkdir('x' * 250); os.chdir('x' * 250)"
+    execFileSync('python3', ['-c', program], { cwd: folder })
+    const { models, failedPathKeys } = await scanModelLibrary(paths, log)
+    expect([models.map(({ name }) => name), failedPathKeys]).toEqual([['a.gguf'], []])
+  },
+)
 
 test('what a stopped download has left is listed behind the models, under the name of its own', async () => {
   const folder = 'checkpoints/0123456789abcdef_tmp'

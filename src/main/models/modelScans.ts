@@ -107,7 +107,7 @@ export async function scanModelLibrary(paths: ModelPaths, log: Pick<Log, 'warn'>
     const folder = targetFolder(paths, target)
     if (!folder || !existsSync(folder)) continue
     try {
-      for (const model of await scanTarget(folder, target, pace)) models.push(model)
+      for (const model of await scanTarget(folder, target, pace, log)) models.push(model)
       for (const model of await scanUnfinished(folder, target, pace)) unfinished.push(model)
     } catch (error) {
       log.warn(`Failed to scan model directory "${folder}": ${error}`, SOURCE)
@@ -117,10 +117,15 @@ export async function scanModelLibrary(paths: ModelPaths, log: Pick<Log, 'warn'>
   return { models: [...models, ...unfinished], failedPathKeys: [...failedPathKeys] }
 }
 
-async function scanTarget(folder: string, target: ModelScanTarget, pace: Pace): Promise<ScannedModel[]> {
+async function scanTarget(
+  folder: string,
+  target: ModelScanTarget,
+  pace: Pace,
+  log: Pick<Log, 'warn'>,
+): Promise<ScannedModel[]> {
   const { pathKey, useCase, serviceBackend } = target
   const models: ScannedModel[] = []
-  for (const found of modelCandidates(folder, target)) {
+  for (const found of modelCandidates(folder, target, log)) {
     if (pace.isDue) await pace.rest()
     if (!isModel(found, target) || isUnfinished(found.name)) continue
     const size = await measure(found, pace)
@@ -151,8 +156,17 @@ function targetFolder(paths: ModelPaths, { pathKey, subDir }: ModelScanTarget): 
 }
 
 /** What may be a model of the target, for `isModel` to judge. */
-function modelCandidates(folder: string, { entryKind }: ModelScanTarget): Iterable<FolderEntry> {
-  return entryKind === 'file' ? entriesBelow(folder) : entriesIn(folder)
+function modelCandidates(
+  folder: string,
+  { entryKind }: ModelScanTarget,
+  log: Pick<Log, 'warn'>,
+): Iterable<FolderEntry> {
+  if (entryKind !== 'file') return entriesIn(folder)
+  const note = noteUnreadable(log)
+  return entriesBelow(folder, (unreadable, error) => {
+    if (unreadable === folder) throw error
+    note(unreadable, error)
+  })
 }
 
 function entriesIn(folder: string): FolderEntry[] {

@@ -28,7 +28,8 @@ export function unfinishedModel(folder: string): string | undefined {
 
 function findTempFolders(baseDir: string): string[] {
   if (!existsSync(baseDir)) return []
-  const found = [...entriesBelow(baseDir)]
+  // What can't be read holds none of ours.
+  const found = [...entriesBelow(baseDir, () => {})]
   return found.filter(({ entry }) => entry.isDirectory() && TMP_FOLDER_PATTERN.test(entry.name)).map(({ path }) => path)
 }
 
