@@ -130,10 +130,14 @@ test('an installation that fails, is stopped or killed leaves the environment th
   expect([service.get_info().status, await service.start()]).toEqual(['notYetStarted', 'running'])
 
   await service.stop()
-  await rename(service.pythonEnvDir, `${service.pythonEnvDir}.previous`)
+  const previous = `${service.pythonEnvDir}.previous`
+  await rename(service.pythonEnvDir, previous)
   await mkdir(service.pythonEnvDir)
   host.published.length = 0
-  expect((await createService()).get_info().status).toBe('notYetStarted')
+  // The killed one may still be writing.
+  let isUntouched = false
+  host.leftoversGone = async () => void (isUntouched ||= existsSync(previous))
+  expect([(await createService()).get_info().status, isUntouched]).toEqual(['notYetStarted', true])
 })
 
 test('it starts only once what an earlier run left behind is gone', async () => {

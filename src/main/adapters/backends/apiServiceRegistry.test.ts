@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ApiServiceInformation, BackendServiceName, BackendStatus } from '../../../common/types/services.ts'
 import type { ApiService } from './apiService.ts'
-import { ApiServiceRegistryImpl, type RegistryEffects } from './apiServiceRegistry.ts'
+import { ApiServiceRegistryImpl, type RegistryEffects, type ServiceRecipe } from './apiServiceRegistry.ts'
 import { createLlmServerLookups } from './llmServerSnapshot.ts'
 import { createTestHost } from './testHost.ts'
 
@@ -154,6 +154,24 @@ test('services are built one after another, each with a port of its own, and can
   expect(killStaleProcesses).not.toHaveBeenCalled()
   await registry.startAllSetUpServices()
   expect(killStaleProcesses).toHaveBeenCalledOnce()
+})
+
+test('a service that asks for the end of leftovers while others are built has theirs ended as well', async () => {
+  const registry = registryOf()
+  const host = await createTestHost()
+  const asked: Promise<void>[] = []
+  const recipe = (name: BackendServiceName): ServiceRecipe => ({
+    ports: [59000, 59999],
+    build(_port, { leftoversGone }) {
+      asked.push(leftoversGone())
+      return fakeService(name, 'notInstalled', { orphanSignatures: () => [[name]] })
+    },
+  })
+  await registry.build([recipe('ai-backend'), recipe('comfyui-backend')], host)
+  await Promise.all(asked)
+  expect(killStaleProcesses.mock.calls.map(([groups]) => groups.map(({ name }) => name))).toEqual([
+    ['ai-backend', 'comfyui-backend'],
+  ])
 })
 
 test('tells what the model server is at this moment, and nothing that is unknown', () => {

@@ -41,6 +41,8 @@ export class ApiServiceRegistryImpl {
   #disabledBackends: BackendServiceName[] = []
   #closing = false
   #leftoversEnd: Promise<void> | undefined
+  /** What is left behind can be told only by all services together. */
+  #allBuilt: Promise<unknown> = Promise.resolve()
 
   constructor(log: Log, effects = realEffects) {
     this.#log = log
@@ -51,7 +53,13 @@ export class ApiServiceRegistryImpl {
   async build(recipes: ServiceRecipe[], application: Omit<BackendHost, 'leftoversGone'>): Promise<void> {
     const host = { ...application, leftoversGone: () => this.leftoversGone() }
     const offered = recipes.filter(({ isOffered }) => isOffered?.(host) ?? true)
-    for (const { ports, build } of offered) this.register(build(await this.#effects.findFreePort(...ports), host))
+    const built = Promise.withResolvers<void>()
+    this.#allBuilt = built.promise
+    try {
+      for (const { ports, build } of offered) this.register(build(await this.#effects.findFreePort(...ports), host))
+    } finally {
+      built.resolve()
+    }
     this.setDisabledBackends(host.settings.disabledBackends)
   }
 
@@ -83,7 +91,7 @@ export class ApiServiceRegistryImpl {
 
   /** The first call has the work done, so that the window opens without it. */
   leftoversGone(): Promise<void> {
-    return (this.#leftoversEnd ??= this.reapOrphansFromPreviousSession())
+    return (this.#leftoversEnd ??= this.#allBuilt.then(() => this.reapOrphansFromPreviousSession()))
   }
 
   /** Spares what this run has started, so it may run at any time. */

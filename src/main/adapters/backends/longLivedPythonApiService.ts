@@ -27,6 +27,7 @@ import { ownedPids } from '../install/processes/ownedProcesses.ts'
 import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import {
+  previousVenv,
   removeBrokenVenv,
   removeVenvTree,
   replaceVenv,
@@ -369,7 +370,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
   async #publishInitialSetupStatus(): Promise<void> {
     let isSetUp = false
     try {
-      await restorePreviousVenv(this.pythonEnvDir)
+      await this.#takeBackPreviousEnv()
       isSetUp = await this.serviceIsSetUp()
     } catch (error) {
       this.host.log.warn(`Initial setup check failed: ${error}`, this.name)
@@ -383,6 +384,13 @@ export abstract class LongLivedPythonApiService implements ApiService {
     }
     this.updateStatus()
     this.#info(`Service ${this.name} isSetUp: ${isSetUp}`)
+  }
+
+  /** After an installation that was cut off with the application, and may still be writing. */
+  async #takeBackPreviousEnv(): Promise<void> {
+    if (!existsSync(previousVenv(this.pythonEnvDir))) return
+    await this.host.leftoversGone()
+    if (!this.setUpInProgress) await restorePreviousVenv(this.pythonEnvDir)
   }
 
   #provisionedStatus(): BackendStatus {
