@@ -288,6 +288,10 @@ test('whoever uninstalls may free the room of the downloaded packages, where the
   await service.uninstall()
   expect(ask.mock.calls[0]![0].detail).toContain('7.2 GB')
   expect(uv.calls().at(-1)!.args).toEqual(['cache', 'clean'])
+
+  // It is uninstalled, whatever becomes of the question.
+  ask.mockRejectedValue(new Error('There is no display to show a dialog on.'))
+  await service.uninstall()
 })
 
 test('uninstalling removes the environment', async () => {

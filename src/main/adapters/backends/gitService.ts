@@ -1,12 +1,13 @@
 /** The git that installers run: the system's; on Windows, where few have one, a portable one in the install root. */
 import { existsSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
+import { chmod, rm } from 'node:fs/promises'
 import { delimiter, dirname, join } from 'node:path'
 import { told } from '../../../common/lib/codedTexts.ts'
 import { JUST_UNPACKED, withPatience } from '../../../common/lib/patience.ts'
 import type { Log } from '../../observability/log.ts'
 import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
 import { codeHost, portableGit, requireConfigured } from '../install/outsideAddresses.ts'
+import { saveResponse } from '../install/patientDownload.ts'
 import { existingFileOrError, ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { NO_PIP_CONFIG, sha256 } from '../install/tools.ts'
 
@@ -143,10 +144,12 @@ export class GitService {
       await rm(archive, { force: true })
     }
     log.info('downloading git archive', this.name)
-    const response = await fetchInstallArtifact(codeHost() + portableGit.path)
+    const address = codeHost() + portableGit.path
+    const response = await fetchInstallArtifact(address)
     if (response.status !== 200 || !response.body) throw new Error(`Failed to download git: ${response.statusText}`)
+    await saveResponse(address, response, archive)
     // It unpacks itself.
-    await writeFile(archive, response.body, { mode: 0o755 })
+    await chmod(archive, 0o755)
     if ((await sha256(archive)) !== expected) throw new Error(`Checksum mismatch: ${archive}`)
     log.info('git archive successfully downloaded', this.name)
   }

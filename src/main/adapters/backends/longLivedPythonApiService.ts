@@ -313,6 +313,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
     await removeVenvTree(this.pythonEnvDir)
     this.#info(`removed python env of ${this.name} service`)
     this.isSetUp = false
+    this.cachedInstalledVersion = undefined
     this.clearLastStartupError()
     this.setStatus('notInstalled')
     await offerToFreeCache(this.host)

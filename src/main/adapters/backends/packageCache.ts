@@ -5,7 +5,12 @@ import type { BackendHost } from './apiService.ts'
 
 const GIGABYTE = 1e9
 
-export async function offerToFreeCache(host: BackendHost): Promise<void> {
+/** Never fails: the engine is gone already. */
+export function offerToFreeCache(host: BackendHost): Promise<void> {
+  return offer(host).catch((error) => host.log.warn(`The downloaded packages stay: ${error}`, 'uv.cache'))
+}
+
+async function offer(host: BackendHost): Promise<void> {
   const { installRoot, toolsDir, log, isSharedInstall, askUser } = host
   const uv = { root: installRoot, tools: toolsDir, log, isSharedInstall }
   const size = (await hasUv(uv)) ? await cacheSize(uv) : 0
@@ -20,7 +25,5 @@ export async function offerToFreeCache(host: BackendHost): Promise<void> {
     defaultId: 1,
   })
   if (answer !== 0) return
-  await uvOrThrow(uv, ['cache', 'clean'], 'uv.cache', { UV_LOCK_TIMEOUT: '5' }).catch((error) =>
-    log.warn(`The downloaded packages stay: ${error}`, 'uv.cache'),
-  )
+  await uvOrThrow(uv, ['cache', 'clean'], 'uv.cache', { UV_LOCK_TIMEOUT: '5' })
 }

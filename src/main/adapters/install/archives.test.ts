@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { chmod, mkdir, readFile, readdir, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startReleaseServer, type ReleaseServer } from '../../../../tests/fakes/releaseServer.ts'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { downloadArchive, fetchFirstInstallArtifact } from './fetchInstallArtifact.ts'
@@ -113,4 +114,40 @@ test('a download tells its progress and leaves a whole archive or none', async (
   )
   expect(await readdir(folder)).toEqual([])
   server.stop()
+})
+
+/** A server whose connections break after a while, as over a bad radio link. */
+async function startBreakingServer({ keepsPlace = true, endsAfter = Infinity } = {}) {
+  const archive = Buffer.concat([Buffer.from([0x1f, 0x8b]), randomBytes(100_000)])
+  const server = await startReleaseServer(archive)
+  onTestFinished(server.stop)
+  const ranges: (string | undefined)[] = []
+  server.answer(({ headers: { range } }, response) => {
+    ranges.push(range)
+    if (ranges.length > endsAfter) return void response.destroy()
+    const from = keepsPlace && range ? Number(/\d+/.exec(range)) : 0
+    const place = { 'content-range': `bytes ${from}-${archive.length - 1}/${archive.length}` }
+    response.writeHead(from > 0 ? 206 : 200, { 'content-length': archive.length - from, ...(from > 0 && place) })
+    const isLast = ranges.length === 3
+    response.write(archive.subarray(from, isLast ? undefined : from + 40_000), () => isLast || response.destroy())
+  })
+  return { url: server.url, archive, ranges }
+}
+
+test.each([
+  ['goes on where it broke off', { keepsPlace: true }],
+  ['begins anew where the server has only whole files', { keepsPlace: false }],
+])('a download over a bad line %s', async (_, kind) => {
+  const { url, archive, ranges } = await startBreakingServer(kind)
+  const target = join(folder, 'a.tar.gz')
+  await downloadArchive(url, target, { format: 'tar.gz', pause: async () => {} })
+  expect([(await readFile(target)).equals(archive), ranges.length]).toEqual([true, 3])
+})
+
+test('a download whose network stays away ends, and leaves nothing', async () => {
+  const { url } = await startBreakingServer({ endsAfter: 1 })
+  const pauses: number[] = []
+  const options = { format: 'tar.gz' as const, pause: async (ms: number) => pauses.push(ms) }
+  await expect(downloadArchive(url, join(folder, 'a.tar.gz'), options)).rejects.toThrow()
+  expect([pauses.reduce((sum, ms) => sum + ms, 0), await readdir(folder)]).toEqual([31_000, []])
 })

@@ -2,12 +2,10 @@
  * Downloads of release archives. A storage server may answer a missing file with status 200 and an HTML page, so an
  * answer counts only when it can be an archive, and `downloadArchive` proves that the whole of one has arrived.
  */
-import { createWriteStream } from 'node:fs'
-import { open, rm, stat } from 'node:fs/promises'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
+import { open, rm } from 'node:fs/promises'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { saveResponse, type DownloadWatch } from './patientDownload.ts'
 
 interface SkippedArtifact {
   url: string
@@ -64,11 +62,8 @@ const formats = {
 }
 export type ArchiveFormat = keyof typeof formats
 
-export interface DownloadOptions {
+export interface DownloadOptions extends DownloadWatch {
   format: ArchiveFormat
-  signal?: AbortSignal
-  /** Called as the file grows; the total is unknown when the server doesn't tell it. */
-  onProgress?(received: number, total: number | undefined): void
 }
 
 /** Leaves either a whole archive at the target or nothing; fails with the bare reason. */
@@ -78,29 +73,26 @@ export async function downloadArchive(url: string, target: string, options: Down
     await response.body?.cancel()
     throw new Error(response.statusText || `status ${response.status}`)
   }
-  await saveArchive(response, target, options)
+  await saveArchive(url, response, target, options)
 }
 
 /** The same for an answer that has begun to arrive. */
-export async function saveArchive(response: Response, target: string, options: DownloadOptions): Promise<void> {
-  const length = Number(response.headers.get('content-length') ?? NaN)
-  const total = Number.isFinite(length) ? length : undefined
+export async function saveArchive(
+  url: string,
+  response: Response,
+  target: string,
+  { format, ...watch }: DownloadOptions,
+): Promise<void> {
   try {
-    let received = 0
-    const body = Readable.from(response.body!, { objectMode: false })
-    body.on('data', (chunk: Uint8Array) => options.onProgress?.((received += chunk.length), total))
-    await pipeline(body, createWriteStream(target), { signal: options.signal })
-    await checkArchive(target, options.format, total)
+    await saveResponse(url, response, target, watch)
+    await checkArchive(target, format)
   } catch (error) {
     await rm(target, { force: true })
     throw error
   }
 }
 
-async function checkArchive(path: string, format: ArchiveFormat, expectedSize: number | undefined): Promise<void> {
-  const { size } = await stat(path)
-  if (expectedSize !== undefined && size !== expectedSize)
-    throw new Error(`download truncated (${size} of ${expectedSize} bytes)`)
+async function checkArchive(path: string, format: ArchiveFormat): Promise<void> {
   const { name, signature } = formats[format]
   const file = await open(path)
   try {

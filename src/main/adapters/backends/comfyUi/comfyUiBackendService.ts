@@ -251,6 +251,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     await this.stop()
     await this.#removeFolder(this.serviceDir, 'uninstall')
     this.isSetUp = false
+    this.cachedInstalledVersion = undefined
     this.clearLastStartupError()
     this.#usableXpuConfirmed = undefined
     this.#variantMismatchTold = false

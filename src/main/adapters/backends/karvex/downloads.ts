@@ -97,7 +97,7 @@ export async function downloadKsrv(download: KsrvDownload): Promise<void> {
   log.info(`Downloading KSRV from ${found.url}`, source)
   requireSecureAddress(found.response.url)
   await rm(archive, { force: true })
-  await saveArchive(found.response, archive, { ...options, format: platform === 'win32' ? 'zip' : 'tar.gz' })
+  await saveArchive(found.url, found.response, archive, { ...options, format: platform === 'win32' ? 'zip' : 'tar.gz' })
   await checkPin(archive, basename(found.url), pins, (message) => log.warn(message, source))
 }
 

@@ -122,8 +122,9 @@ describe('installing', () => {
       'Could not find llama-server',
     ],
     [
-      'a download that breaks off',
-      (_, response) => {
+      'a download that breaks off, and whose rest is gone',
+      ({ headers }, response) => {
+        if (headers.range) return void response.writeHead(404).end()
         response.writeHead(200, { 'content-length': 5000 }).write('half')
         setTimeout(() => response.destroy(), 20)
       },

@@ -1,12 +1,11 @@
 /** The two archives of the partner's package: downloaded, or taken from a folder where the user has them already. */
-import { createWriteStream, existsSync } from 'node:fs'
-import { mkdir, open, rm, stat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import type { Log } from '../../../observability/log.ts'
 import { downloadFailure, fetchInstallArtifact } from '../../install/fetchInstallArtifact.ts'
 import { requireConfigured, requireSecureAddress, type PartnerPackages } from '../../install/outsideAddresses.ts'
+import { saveResponse } from '../../install/patientDownload.ts'
 import { sha256 } from '../../install/tools.ts'
 
 const ZIP_MAGIC = Buffer.from([0x50, 0x4b, 0x03, 0x04])
@@ -72,12 +71,9 @@ async function download(
   if (!response.ok || !response.body) throw new Error(`Failed to download ${fileName}: HTTP ${response.status}`)
   try {
     requireSecureAddress(response.url)
-    await pipeline(Readable.fromWeb(response.body), createWriteStream(target), { signal }).catch((error) => {
+    await saveResponse(url, response, target, { signal }).catch((error) => {
       throw downloadFailure(fileName, error)
     })
-    const [{ size }, expected] = [await stat(target), Number(response.headers.get('content-length'))]
-    if (expected > 0 && size !== expected)
-      throw new Error(`Failed to download ${fileName}: ${size} of ${expected} bytes`)
     await verifyZip(target, file, fetching)
   } catch (error) {
     await rm(target, { force: true })

@@ -97,6 +97,8 @@ test.each([TEXT_TO_SPEECH, SPEECH_TO_TEXT])(
     expect(await service.getInstalledVersion()).not.toEqual(wanted)
     await install(service)
     expect(service.get_info().installedVersion).toEqual(wanted)
+    await service.uninstall()
+    expect(service.get_info().installedVersion).toBeUndefined()
   },
 )
 
