@@ -7,7 +7,7 @@ import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import {
   browserProfile,
@@ -107,19 +107,31 @@ async function timeEmptyPage(profile: string, page: string): Promise<number> {
  * it costs the figure nothing.
  */
 async function readContentTime(profile: string, isWanted: (url: string) => boolean): Promise<number> {
-  await delay(1500)
-  const browser = await connectToBrowser(profile)
-  const page = browser
-    .contexts()[0]
-    .pages()
-    .find((open: Page) => isWanted(open.url()))
-  if (!page) throw new Error('The page did not open in time')
+  const { browser, page } = await findPage(profile, isWanted)
   const time: number = await page.evaluate(`new Promise(resolve => new PerformanceObserver(list => {
     const noted = [...list.getEntries().slice(-1), ...performance.getEntriesByName('window-open')]
     resolve(performance.timeOrigin + Math.max(...noted.map(({ startTime }) => startTime)))
   }).observe({ type: 'largest-contentful-paint', buffered: true }))`)
   await browser.close()
   return time
+}
+
+/** Looks only when the page should be there, and again where a busy machine takes longer. */
+async function findPage(
+  profile: string,
+  isWanted: (url: string) => boolean,
+): Promise<{ browser: Browser; page: Page }> {
+  for (let look = 0; look < 40; look += 1) {
+    await delay(1500)
+    const browser = await connectToBrowser(profile).catch(() => undefined)
+    const page = browser
+      ?.contexts()[0]
+      .pages()
+      .find((open) => isWanted(open.url()))
+    if (browser && page) return { browser, page }
+    await browser?.close()
+  }
+  throw new Error('The page did not open')
 }
 
 async function measureRest(folders: AppFolders) {
