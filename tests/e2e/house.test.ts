@@ -176,6 +176,7 @@ test('SIGTERM stops everything the application started, and what the window stil
 test('a main process that is killed takes its browser with it', async () => {
   app = await startApp()
   app.process.kill('SIGKILL')
+  await app.exited
 
   expect(await waitUntilGone(app.folders)).toEqual([])
 })
