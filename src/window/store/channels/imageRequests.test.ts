@@ -108,6 +108,7 @@ test('a run can be stopped from where it was asked for', async () => {
   )
   await images.showPicker(place, 'a fox')
   const isOver = images.choose(place, 'Fast')
+  await expect.poll(() => run).toHaveBeenCalled()
   expect(turns.stop('slack')).toBe(false)
   expect(turns.stop(place.adapter.kind)).toBe(true)
   await isOver
