@@ -125,8 +125,13 @@ test('a stranger can take neither the memory of the service nor the connections 
   expect(await answerTo(`${signIn}Content-Length: -1\r\n\r\n`)).toBe('400')
   expect(await answerTo(`${signIn}Transfer-Encoding: chunked\r\n\r\n4000\r\n${' '.repeat(0x4000)}\r\n`)).toBe('413')
 
-  const silent = Array.from({ length: 220 }, () => reach())
-  await Promise.all(silent.map((socket) => once(socket, 'connect')))
+  // One after another: the system drops what a busy service can't take at once, and tries it again a second later.
+  const silent: Socket[] = []
+  while (silent.length < 220) {
+    const socket = reach()
+    await once(socket, 'connect')
+    silent.push(socket)
+  }
   const closed = (socket: Socket) => socket.closed || once(socket, 'close')
   await closed(silent.at(-1)!)
   expect(await answerTo('GET / HTTP/1.1\r\nHost: a\r\n\r\n', '127.0.0.2')).toBe('200')

@@ -101,7 +101,7 @@ test.each([
 })
 
 test.each(['1.**', '*a_'])('32 KB of %s are read in a moment', (piece) => {
-  const startedAt = performance.now()
+  const before = process.cpuUsage()
   readMarkdown(piece.repeat(8000))
-  expect(performance.now() - startedAt).toBeLessThan(2000)
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(2000)
 })
