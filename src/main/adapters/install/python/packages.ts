@@ -3,6 +3,8 @@ import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
+import { downloadFailure, fetchInstallArtifact } from '../fetchInstallArtifact.ts'
+import { saveResponse } from '../patientDownload.ts'
 import { OUTLAST_NETWORK, reinstallPackages } from './environments.ts'
 import { assertUv, uvOrThrow, venvFolder, type UvTools } from './uv.ts'
 import { venvInterpreterPath } from './venv.ts'
@@ -159,10 +161,12 @@ export async function installPypiPackage(
 
 async function downloadWheel(uv: UvTools, project: string, url: string, source: string): Promise<string> {
   uv.log.info(`Downloading .whl file from ${url}`, source)
-  const response = await fetch(url)
+  const response = await fetchInstallArtifact(url, undefined, uv.signal).catch((error: unknown) => {
+    throw downloadFailure(url, error)
+  })
   if (!response.ok) throw new Error(`Failed to fetch ${url}: ${response.statusText}`)
   const target = join(uv.root, project, new URL(url).pathname.split('/').at(-1)!)
-  await writeFile(target, await response.bytes())
+  await saveResponse(url, response, target, { signal: uv.signal })
   return target
 }
 
