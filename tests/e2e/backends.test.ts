@@ -146,7 +146,10 @@ test.each<[string, () => Promise<unknown>]>([
   ['an installation', () => install('llamacpp-backend')],
   ['a reinstallation', reinstall],
 ])('%s that breaks off leaves the build that works', async (_, begin) => {
+  let requests = 0
   releases.answer((_request, response) => {
+    // The rest is gone, too.
+    if (++requests > 1) return void response.writeHead(404).end()
     response.writeHead(200, { 'content-length': 5000 }).write(llamaCppArchive().subarray(0, 500))
     setTimeout(() => response.destroy(), 100)
   })
