@@ -1,8 +1,10 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, expect, test, vi } from 'vitest'
+import { MODEL_DOWNLOAD_DECLINED } from '../../../common/lib/agentCapabilities.ts'
 import { openAgentWindow, settled } from '../../store/agents/testing.ts'
 import { useConfirmations } from '../../store/confirmations.ts'
+import { useErrors } from '../../store/errors.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { loadTranscript } from '../chat/loadTranscript.ts'
 import AgentMode from './AgentMode.vue'
@@ -121,4 +123,14 @@ test('who can’t see it hears that an answer was stopped, and a question comes 
   await settled()
   expect(text()).toContain('The answer was stopped.')
   expect(text()).not.toContain('Go on?')
+})
+
+test('whoever declines the download of the model reads no error, and can send the prompt again', async () => {
+  const { engine, send, text } = await open()
+  const id = await send('Sort')
+  engine.end(id, MODEL_DOWNLOAD_DECLINED)
+  await settled()
+  await expect.poll(text).toContain('Send again')
+  expect(text()).not.toContain('declined')
+  expect(useErrors().recentErrors.map(({ surface }) => surface)).toEqual(['silent'])
 })

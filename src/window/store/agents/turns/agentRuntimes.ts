@@ -3,6 +3,7 @@
  * a session that somebody opens or sends to gets one, and the snapshot's turns, which a reloaded window takes over.
  */
 import { shallowReactive } from 'vue'
+import { MODEL_DOWNLOAD_DECLINED } from '../../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { cloneForIpc } from '../../../../common/lib/cloneForIpc.ts'
 import type { AgentModeTurnConfig, AgentToolExecuteRequest } from '../../../../common/types/agent.ts'
@@ -90,11 +91,12 @@ export function createAgentRuntimes(options: AgentRuntimesOptions) {
   return { runtimes, open, release, connect, answerTool }
 }
 
+/** Who has declined the download of its model knows. */
 function reportFailedTurn(error: Error, isQuiet: boolean): void {
   useErrors().report(error, {
     category: 'inference',
     code: 'agent/turn-failed',
     userMessage: t('AGENT_TURN_FAILED', { reason: explain(error) }),
-    surface: isQuiet ? 'silent' : 'toast',
+    surface: isQuiet || error.message === MODEL_DOWNLOAD_DECLINED ? 'silent' : 'toast',
   })
 }
