@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { createCancellation } from '../../../common/lib/appErrors.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
 import { laterStores } from '../../parts/laterStores.ts'
@@ -114,6 +115,13 @@ test('a stop leaves the prompt, gives an old answer back, and saves nothing that
   chat.stop()
   await again
   expect([talk(chat.messages), useErrors().recentErrors]).toEqual([before, []])
+})
+
+test('whoever declines the download of the voice has the text back, and reads no error', async () => {
+  const { chat } = await openWindow()
+  useTextToSpeech().synthesizeToWav = () => Promise.reject(createCancellation())
+  await chat.generate('Good evening')
+  expect([talk(chat.messages), chat.unsentPrompt, useErrors().recentErrors]).toEqual([[], 'Good evening', []])
 })
 
 test.each([

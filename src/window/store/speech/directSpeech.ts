@@ -23,7 +23,7 @@ import { RETRY_MS, useTranscription } from './transcription.ts'
 
 const ENGINE_LABELS = { qwen3: 'Qwen TTS', kokoro: 'Kokoro', external: 'External TTS' }
 
-/** Speaks the newest prompt of the conversation into an answer. A stop leaves the prompt alone there. */
+/** Speaks the newest prompt of the conversation into an answer. Answers whether there is one: not after a stop or a declined download. */
 export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: string): Promise<boolean> {
   const { key, thread } = chat
   const activities = useActivities()
@@ -39,7 +39,7 @@ export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: str
       signal,
     )
   } catch (failure) {
-    if (signal.aborted) return false
+    if (signal.aborted || isCancellation(failure)) return false
     const message = isAppError(failure) ? failure.userMessage : t('SPEECH_TTS_FAILED', { error: explain(failure) })
     const hint = inferenceFailureHint(message)
     // The answer says it, and a failure with a surface of its own would say it again.

@@ -4,7 +4,6 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
-import { createCancellation, isCancellation } from '../../../common/lib/appErrors.ts'
 import {
   QWEN3_TTS_LANGUAGES,
   QWEN3_TTS_SPEAKERS,
@@ -32,10 +31,10 @@ import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../lib/texts.ts'
 import { until } from '../../lib/whenever.ts'
 import { useBackendServices } from '../backendServices.ts'
-import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
 import { toast } from '../toast.ts'
+import { fetchVoiceModels } from './fetchVoiceModels.ts'
 import { startSpeechService } from './startSpeechService.ts'
 
 const SERVICE = 'qwen3-tts-backend'
@@ -99,13 +98,7 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
     await demandBackend()
     const missing = await models.getMissingQwenTtsModels([modelRepoForMode(mode)])
     if (missing.length === 0) return
-    try {
-      await requestDownload(missing)
-    } catch (failure) {
-      if (!isCancellation(failure)) throw failure
-      const message = t('SPEECH_TTS_DOWNLOAD_CANCELLED')
-      throw createCancellation({ userMessage: message, technicalMessage: message })
-    }
+    await fetchVoiceModels(missing, t('SPEECH_TTS_DOWNLOAD_CANCELLED'))
     await restartForDownloadedModel()
   }
 

@@ -8,12 +8,12 @@ import { prepareKokoroText, synthesizeSpeech, type SpeechEndpoint } from '../../
 import { t } from '../../lib/texts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { withScheme } from '../chat/cloudProviders.ts'
-import { requestDownload } from '../models/consent.ts'
 import { useModels } from '../models/models.ts'
 import { makeFileBackedPreference } from '../preferences/fileBackedPreference.ts'
 import { useProductMode } from '../productMode.ts'
 import { toast } from '../toast.ts'
 import { useEndpointKey } from './endpointKey.ts'
+import { fetchVoiceModels } from './fetchVoiceModels.ts'
 
 export type TtsEngine = 'qwen3' | 'kokoro' | 'external'
 
@@ -109,11 +109,7 @@ export const useTextToSpeech = defineStore(SECTION, () => {
   async function ensureKokoroReady(): Promise<void> {
     if (!backends.find('karvex-backend')?.isSetUp) throw new Error(t('SPEECH_TTS_NEEDS_KARVEX'))
     const missing = await models.getMissingSpeechModel(SPEECHT5_MODEL_NAME)
-    if (missing.length > 0) {
-      await requestDownload(missing).catch((cause: unknown) => {
-        throw new Error(t('SPEECH_KOKORO_DOWNLOAD_CANCELLED'), { cause })
-      })
-    }
+    if (missing.length > 0) await fetchVoiceModels(missing, t('SPEECH_KOKORO_DOWNLOAD_CANCELLED'))
     await backends.startSpeechServer(SPEECHT5_MODEL_NAME)
   }
 

@@ -72,8 +72,11 @@ async function send(
     chat.change([...thread.messages, { ...asked, parts: asked.parts.filter(({ type }) => type === 'text') }])
     chat.promptUnderWay.value = undefined
     chat.endWait(asked)
-    await (await whenThere('directSpeech')).answerAloud(chat, signal, promptText(asked))
-    return true
+    const isSpoken = await (await whenThere('directSpeech')).answerAloud(chat, signal, promptText(asked))
+    if (isSpoken || signal.aborted) return true
+    // Who has declined the voice's download gets the text back.
+    chat.change(thread.messages.filter(({ id }) => id !== asked.id))
+    return false
   }
   if (!isSideChannel && !turn.modelSupportsVision && asked.parts.some(isImage)) throw refuseImages(chat.key)
 
