@@ -3,6 +3,7 @@
  * wrong type counts as absent, and what it left out is filled in.
  */
 import { randomUUID } from 'node:crypto'
+import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 import { is3D, isVideo } from '../../../common/lib/media/mediaItems.ts'
 import {
   DEFAULT_RESOLUTION_CONFIG,
@@ -47,8 +48,6 @@ export interface MediaToolDeps {
   cancelArtifactRun(runId: string): void
 }
 
-const CANCELLED = 'Generation cancelled.'
-
 export function createMediaTool({ offeredPreset, submitArtifactRun, cancelArtifactRun }: MediaToolDeps) {
   return async function runInProcessComfyTool(request: InProcessComfyRequest): Promise<ComfyToolOutput> {
     const { args, signal } = request
@@ -56,7 +55,7 @@ export function createMediaTool({ offeredPreset, submitArtifactRun, cancelArtifa
     if (name === undefined) return failure('No workflow requested and none configured as default.')
     const offered = await offeredPreset(name)
     if (!offered) return failure(`Workflow "${name}" is not available.`)
-    if (signal?.aborted) return failure(CANCELLED)
+    if (signal?.aborted) return failure(GENERATION_CANCELLED)
 
     const run = payloadFor(request, offered)
     const cancel = () => cancelArtifactRun(run.runId)
@@ -144,7 +143,7 @@ function valueOf({ type, optional, defaultValue }: ComfyInput): unknown {
 function outputOf({ state, items, error }: ArtifactRunResult): ComfyToolOutput {
   const images = items.map(entryOf)
   if (state === 'completed') return { images }
-  if (state === 'cancelled') return failure(CANCELLED, images)
+  if (state === 'cancelled') return failure(GENERATION_CANCELLED, images)
   return failure(`ComfyUI generation failed: ${error ?? 'unknown error'}`, images)
 }
 

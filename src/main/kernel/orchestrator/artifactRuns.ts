@@ -5,9 +5,10 @@
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 import type { ArtifactRunMode, ArtifactRunOptions, ArtifactRunResult } from '../../../common/types/media.ts'
 import type { ArtifactQueue } from './artifactQueue.ts'
-import { GENERATION_CANCELLED, type MediaRun, type MediaRunReports, type OpenRun } from './mediaRun.ts'
+import type { MediaRun, MediaRunReports, OpenRun } from './mediaRun.ts'
 import type { TextRequests } from './textRequests.ts'
 import type { TurnMember, TurnQueue } from './turnQueue.ts'
 

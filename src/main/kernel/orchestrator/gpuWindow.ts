@@ -3,7 +3,7 @@
  * takes the GPU once no chat model is in use, and after the last run of a burst the chat model is loaded again.
  */
 import { abortable } from '../../../common/lib/abortable.ts'
-import { GENERATION_CANCELLED } from './mediaRun.ts'
+import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 
 /** The programs that share the GPU. */
 export interface GpuBackends {

@@ -1,4 +1,5 @@
 /** A media run as the orchestrator sees it, and what it tells the window of runs that the runner doesn't have yet. */
+import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 import type { ArtifactRunOrigin, ArtifactRunTag, KernelQueueEvent } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase, ArtifactRunOwner } from '../../../common/types/lifecycle.ts'
 import type { ArtifactRunMode, ArtifactRunResult } from '../../../common/types/media.ts'
@@ -30,8 +31,6 @@ interface MediaRunEvents<Run extends MediaRun> {
 }
 
 export type MediaRunReports<Run extends MediaRun> = ReturnType<typeof createMediaRunReports<Run>>
-
-export const GENERATION_CANCELLED = 'Generation cancelled.'
 
 export function createMediaRunReports<Run extends MediaRun>(events: MediaRunEvents<Run>) {
   function phase(run: Run, name: ArtifactPhase, error?: string) {

@@ -53,6 +53,7 @@ test.each([
   ['comfyUiImageEdit (A (b)): produced 2 image, video', 'Transformed image · A (b) · 1 image, 1 video'],
   ['comfyUI (HD Image): produced no media', 'Generated media · HD Image'],
   ['comfyUI (HD Image): failed — Out of memory', 'Generation failed · HD Image Out of memory'],
+  ['comfyUI (HD Image): failed — Generation cancelled.', 'Stopped · HD Image'],
   ['Something else', 'Something else'],
 ])('after a reload "%s" reads as it did while it was done', (line, text) => {
   const card = mount(MediaAgentTimeline, { props: { toolCallId: 'old', fallbackSteps: [line] } })

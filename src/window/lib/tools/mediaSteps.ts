@@ -1,4 +1,5 @@
 /** How the media specialist's steps are put into words. */
+import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 import { is3D, isVideo } from '../../../common/lib/media/mediaItems.ts'
 import type { MediaItem } from '../../../common/types/media.ts'
 import { t, type MessageKey } from '../texts.ts'
@@ -25,8 +26,8 @@ export function stepTitle({
   state: StepState
   error?: string
 }): MessageKey {
-  // What fails says why; this one was ended with its call.
-  if (state === 'failed' && !error) return 'MEDIA_AGENT_STOPPED'
+  // What fails says why; this one was ended with its call, or by the user.
+  if (state === 'failed' && (!error || error === GENERATION_CANCELLED)) return 'MEDIA_AGENT_STOPPED'
   return (toolName === 'comfyUiImageEdit' ? EDITS : CREATES)[state]
 }
 

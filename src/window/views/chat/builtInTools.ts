@@ -1,6 +1,7 @@
 /** What the cards of built-in tools say and show, from whatever of a call has arrived. */
 import { isZmbxChatToolPart, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 import { toolInputRecord } from '../../components/chat/messageParts.ts'
 import type { ToolCall } from '../../components/chat/toolCard.ts'
 import { presetDisplayName } from '../../lib/presets/names.ts'
@@ -45,7 +46,9 @@ export function drawTool(part: ToolCall): ToolDrawing {
     case 'comfyUiImageEdit':
       return drawWorkflow(part, { begun: 'CHAT_MEDIA_EDITING', named: 'CHAT_MEDIA_EDITING_WITH' })
     case 'media': {
-      const problem = output.success === false ? words(output.message) || t('CHAT_MEDIA_FAILED') : failure(part)
+      const said = output.success === false ? words(output.message) || t('CHAT_MEDIA_FAILED') : failure(part)
+      // Its step says that it was stopped.
+      const problem = said === GENERATION_CANCELLED ? undefined : said
       if (part.state === 'input-streaming' && !input.request) return { text: t('CHAT_MEDIA_CREATING') }
       return { text: t('CHAT_MEDIA_CREATING_REQUEST'), request: words(input.request), problem }
     }

@@ -103,6 +103,10 @@ test.each([
     call('media', 'output-available', { output: { success: false, message: 'No media generated.' } }),
     { text: 'Creating media:', request: '', problem: 'No media generated.' },
   ],
+  [
+    call('media', 'output-available', { output: { success: false, message: 'Generation cancelled.' } }),
+    { text: 'Creating media:', request: '' },
+  ],
   [call('visualizeObjectDetections', 'input-available'), { text: 'Visualizing object detections...' }],
   [call('visualizeObjectDetections', 'output-error'), {}],
   [
