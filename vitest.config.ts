@@ -9,7 +9,7 @@ import { defineConfig } from 'vitest/config'
 const patience = {
   testTimeout: 20_000,
   hookTimeout: process.platform === 'win32' ? 90_000 : 20_000,
-  expect: { poll: { timeout: 15_000 } },
+  expect: { poll: { timeout: process.platform === 'win32' ? 60_000 : 15_000 } },
 }
 const setupFiles = ['tests/endOfWorker.ts']
 

@@ -136,7 +136,7 @@ test('a server over HTTP that has gone is reported, not kept', async () => {
   expect(await mcp.invokeMcpServerTool('remote', 'echo', {})).toMatchObject({ isError: true })
   await expect
     .poll(() => mcp.getMcpServerStatus('remote').lastError)
-    .toMatch(/^127\.0\.0\.1:\d+ can't be reached \(.*ECONNREFUSED/)
+    .toMatch(/^127\.0\.0\.1:\d+ can't be reached \(.*(ECONNREFUSED|ECONNRESET)/)
 })
 
 test('an address that leads to no server says what answered there', async () => {

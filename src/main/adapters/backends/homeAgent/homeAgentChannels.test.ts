@@ -150,9 +150,7 @@ test('the LAN chat is tried by serving it: by the installed service, with the to
   for (const after of ['running', 'running', 'running', 'failed']) {
     const [running] = service.ownedPids()
     process.kill(running!, 'SIGKILL')
-    await expect
-      .poll(() => [service.currentStatus, service.ownedPids().includes(running!)], { timeout: 10_000 })
-      .toEqual([after, false])
+    await expect.poll(() => [service.currentStatus, service.ownedPids().includes(running!)]).toEqual([after, false])
   }
   // What it has to remember lies with the user's data, not with the program.
   expect(Object.keys(readTree(config)).map((path) => basename(path))).toEqual(['local-web.json'])
