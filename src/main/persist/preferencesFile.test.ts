@@ -24,6 +24,14 @@ test('sections written together all land, whatever they are called', async () =>
   expect(await data.text('preferences.json')).toBe(`{"schemaVersion":1,"sections":${JSON.stringify(sections)}}\n`)
 })
 
+test('a choice that the disk did not take is written as soon as it does', async () => {
+  await data.put('', 'a file in the place of the folder')
+  await expect(files.writePreferenceSection('theme', 'dark')).rejects.toThrow()
+  await data.remove('')
+  await files.writePreferenceSection('language', 'de')
+  expect(await data.json('preferences.json')).toMatchObject({ sections: { theme: 'dark', language: 'de' } })
+})
+
 test('an upload fills only a section that was never written', async () => {
   expect(
     await Promise.all([

@@ -35,6 +35,7 @@ export function createPreferencesFile(deps: StoreDeps) {
     side,
     schema: PreferencesFileSchema,
     unreadable: 'preferences file failed schema; treated as empty',
+    keepsUnwritten: true,
   })
 
   async function readAllPreferences(): Promise<AllPreferences> {

@@ -22,6 +22,8 @@ interface DocumentKind<Document> {
   unreadable: string
   /** Kept in memory between reads, and written bit by bit. */
   isLarge?: boolean
+  /** Whoever saved goes on as if it were written: it is written as soon as the disk takes it. */
+  keepsUnwritten?: boolean
 }
 
 export function makeJsonDocument<Document extends object>(kind: DocumentKind<Document>): JsonDocument<Document> {
@@ -38,6 +40,7 @@ export function makeJsonDocument<Document extends object>(kind: DocumentKind<Doc
     store: kind.isLarge ? atomicWriteLargeJson : undefined,
     written: memory?.keep,
     failed: side.notSaved,
+    keepsUnwritten: kind.keepsUnwritten,
   })
   return {
     read: async () => changes.read(side.placeToRead()),
