@@ -48,6 +48,20 @@ test.runIf(process.platform === 'linux').each([
   await expect.poll(() => isRunning(Number(text))).toBe(false)
 })
 
+test.skipIf(process.platform === 'win32')('what a server has started ends with a killed application, too', async () => {
+  const program = `
+    import { spawnBackend } from ${JSON.stringify(import.meta.resolve('./ownedProcesses.ts'))}
+    const server = spawnBackend('/bin/sh', ['-c', 'sleep 600 & echo $!; wait'], { owner: 'x' })
+    server.stdout.pipe(process.stdout)`
+  const application = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const [text] = (await once(application.stdout, 'data')) as [Buffer]
+  expect(isRunning(Number(text))).toBe(true)
+  application.kill('SIGKILL')
+  await expect.poll(() => isRunning(Number(text))).toBe(false)
+})
+
 test('a server is ended with everything it started', async () => {
   const { child, grandchild } = await startTree()
   expect(ownedPids('tree')).toEqual([child.pid])

@@ -28,7 +28,22 @@ interface OwnedSpawnOptions extends Omit<SpawnOptions, 'detached' | 'shell'> {
  */
 export function spawnBackend(command: string, args: string[], options: OwnedSpawnOptions): ChildProcess {
   if (closing) throw new Error(`${options.owner} can't start a process: the application is closing`)
-  return spawnOwned(command, args, options)
+  const server = spawnOwned(command, args, options)
+  if (server.pid !== undefined && process.platform !== 'win32') watchOver(server, server.pid)
+  return server
+}
+
+/**
+ * The system ends a server with its killed application, but not what the server has started, such as the program behind a
+ * launcher. A shell beside it does, as soon as its own input ends.
+ */
+function watchOver(server: ChildProcess, group: number) {
+  const guard = spawn('/bin/sh', ['-c', 'read -r _; kill -s KILL -- "-$0"', String(group)], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  guard.on('error', () => {}).unref()
+  server.once('exit', () => guard.kill('SIGKILL'))
 }
 
 /**
