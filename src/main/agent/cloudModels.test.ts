@@ -134,6 +134,14 @@ test('a model without tools says so, where a chat would go on without them', asy
   expect(await ask('Write a file')).toMatchObject({ text: '', errors: [ENGLISH['answer/no-tools']] })
 })
 
+test('what a server says about its failure in the middle of an answer reaches the user', async () => {
+  const { ask } = await start((response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    response.end(`${chunk({ content: 'Hello' })}data: {"error":{"code":500,"message":"The device was lost"}}\n\n`)
+  })
+  expect((await ask('Hi')).errors).toEqual(['The device was lost'])
+})
+
 test('a rate limit is waited for as the provider says, and a quota that is used up is not', async () => {
   const answers: Answer[] = [
     (response) =>

@@ -105,6 +105,11 @@ test.each<[string, Answer, text: string, error?: string]>([
   ['only the word that it is done', sendAll(hello, 'data: [DONE]'), 'Hello'],
   ['a connection left open after the end', (response) => send(response, streamed('Hello')), 'Hello'],
   ['a connection that dies', (response) => send(response, hello).then(() => response.destroy()), 'Hello', LOST],
+  [
+    'a connection that dies behind the end',
+    (response) => send(response, hello, chunk({}, 'stop')).then(() => response.destroy()),
+    'Hello',
+  ],
   ['a web page', answerWith(200, 'text/html', '\n<!doctype html><title>Log in</title>'), '', WEB_PAGE],
   [
     'a failure that calls itself a success',

@@ -49,7 +49,7 @@ export function mendEventStream(
     } catch (error) {
       onPromptProgress?.(undefined)
       if (signal?.aborted) throw error
-      return fail('answer/connection-lost')
+      return lines.end('answer/connection-lost')
     }
   }
 
@@ -78,6 +78,8 @@ function createAnswerReader(maxEvents: number, onPromptProgress?: TellPromptProg
   let rest = ''
   let events = 0
   let hasFinishReason = false
+  /** The server has said why itself. */
+  let hasFailed = false
   const isCircling = createRepetitionWatch(IN_WORDS)
   const isInputCircling = createRepetitionWatch(IN_INPUTS)
 
@@ -94,13 +96,15 @@ function createAnswerReader(maxEvents: number, onPromptProgress?: TellPromptProg
     return rest.length > MAX_LINE_LENGTH ? fail('answer/unreadable', complete) : readLines(complete)
   }
 
-  function end(): Progress {
+  /** `failure`: what has ended an answer that isn't complete, where that is known. */
+  function end(failure?: TextCode): Progress {
     if (kind === 'document') {
       const said = failureTextOf(rest)
-      return said ? { text: `\n\n${errorEvent(said)}`, ended: true } : fail('answer/no-stream')
+      return said ? { text: `\n\n${errorEvent(said)}`, ended: true } : fail(failure ?? 'answer/no-stream')
     }
     const last = readLines(isWholeEvent(rest) ? `${rest}\n\n` : '')
-    return last.ended || hasFinishReason ? { ...last, ended: true } : fail('answer/broken-off', last.text)
+    const isOver = last.ended || hasFinishReason || hasFailed
+    return isOver ? { ...last, ended: true } : fail(failure ?? 'answer/broken-off', last.text)
   }
 
   function readLines(text: string): Progress {
@@ -117,7 +121,9 @@ function createAnswerReader(maxEvents: number, onPromptProgress?: TellPromptProg
         if (events > maxEvents) return fail('answer/endless', read.join('\n'))
       }
       // llama.cpp tells some failures in a field of that name, which event streams don't have.
-      read.push(line.replace(/^error: ?(\{.*\})/, 'data: {"error":$1}'))
+      const told = line.replace(/^error: ?(\{.*\})/, 'data: {"error":$1}')
+      hasFailed ||= tellsFailure(told)
+      read.push(told)
       const { words, input } = writtenIn(line)
       if (isCircling(words) || isInputCircling(input)) return fail('answer/repeats', read.join('\n'))
     }
@@ -142,6 +148,11 @@ function errorEvent(message: string): string {
 
 function event(value: unknown): string {
   return `data: ${JSON.stringify(value)}\n\n`
+}
+
+function tellsFailure(line: string): boolean {
+  const told = /^data:.*"error" ?: ?[{"]/.test(line) ? eventIn(line) : undefined
+  return isRecord(told) && Boolean(told.error)
 }
 
 /** What the model says or thinks, and what it writes into the inputs of tools. */
