@@ -67,6 +67,20 @@ test('a tap that nobody heard goes again, unless its owner has changed their min
   await expect.poll(() => page.getByText('Not sent').count()).toBe(0)
 })
 
+test('the field grows with what is written, as far as the keyboard leaves room for the chat', async () => {
+  const { page } = phone
+  await page.setViewportSize({ width: 360, height: 420 })
+  const field = page.getByLabel('Message')
+  const height = async () => (await field.boundingBox())!.height
+  const line = await height()
+  await field.fill('As people write when they have much to say. '.repeat(3))
+  expect(await height()).toBeGreaterThan(1.8 * line)
+  await field.fill('As people write when they have much to say. '.repeat(30))
+  expect(await height()).toBeLessThan(420 / 2)
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.poll(height).toBe(line)
+})
+
 test('a screen reader hears each message once it is finished, and finds who said it', async () => {
   const send = (action: string, text: string) => service.call(`/channel/local-web/send/${action}`, { text })
   const answer = phone.page.getByRole('article', { name: 'Zembrix' })
