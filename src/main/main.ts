@@ -34,6 +34,8 @@ const BROWSERS = process.platform === 'win32' ? 'google.com/chrome\nmicrosoft.co
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 // From a terminal of PowerShell 7 it leads the PowerShell of Windows to modules that this one can't load.
 if (process.platform === 'win32') delete process.env.PSModulePath
+// Meant for this process alone, which has read it: models are served faster without.
+delete process.env.MALLOC_MMAP_THRESHOLD_
 // One forgotten failure doesn't take the user's other work with it.
 process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${describe(reason)}`, SOURCE, true))
 process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${describe(error)}`, SOURCE, true))

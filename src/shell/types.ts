@@ -138,7 +138,10 @@ export interface ShellWindow {
   /** Only the window that has the focus may do so; another one leaves it as it is. */
   clearClipboard(): Promise<void>
   openDeveloperTools(): Promise<void>
-  /** Ends what the page has dropped. It stands still for that moment; by itself it may never find the time. */
+  /**
+   * Ends what the page has dropped, and the unpacked pictures that it doesn't show: by itself the browser keeps them while there
+   * is memory. The page may stand still for a moment.
+   */
   releaseMemory(): Promise<void>
 }
 

@@ -49,6 +49,14 @@ export interface BrowserExit {
 /** Such names stand for this computer, and nobody answers here. */
 const NOBODY = 'https://nobody.localhost/'
 
+/** For the scripts of its pages. */
+const ENGINE_SWITCHES = [
+  // Room for what a page makes while it starts: otherwise it stops several times to clean up.
+  '--min-semi-space-size=16',
+  // What crosses to a page is compiled there, and would be kept in case it comes again: hundreds of megabytes after a year.
+  '--no-compilation-cache',
+]
+
 /** The browser is the application's window, not a browser: it neither greets, nor offers, nor updates anything. */
 const SWITCHES = [
   '--no-first-run',
@@ -67,8 +75,7 @@ const SWITCHES = [
   // A minimized window answers its user's phone, and looks after agents. A browser would wake it once a minute.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
-  // Room for what a page makes while it starts: otherwise it stops several times to clean up.
-  '--js-flags=--min-semi-space-size=16',
+  `--js-flags=${ENGINE_SWITCHES.join(' ')}`,
 ]
 
 const PREFERENCES = {

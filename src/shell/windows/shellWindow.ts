@@ -236,8 +236,6 @@ export function createShellWindow(
       await browser.send('Target.openDevTools', { targetId })
     },
     async releaseMemory() {
-      await page.send('HeapProfiler.collectGarbage')
-      // Unpacked pictures, of which the browser keeps hundreds of megabytes.
       await page.send('Memory.simulatePressureNotification', { level: 'critical' })
     },
   }

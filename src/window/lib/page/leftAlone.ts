@@ -1,8 +1,5 @@
-/**
- * Tells the main process each time the user has left the window alone for a while. What was read at the start came as
- * text, which the browser doesn't clear away while there is memory.
- */
-const ALONE_MS = 60_000
+/** Tells the main process each time the user has paused: whatever was scrolled by has left hundreds of megabytes behind. */
+const ALONE_MS = 10_000
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'keydown', 'wheel']
 
 export function followUser(): void {
