@@ -23,17 +23,21 @@ const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'))
 await installRequirements()
 await buildIfChanged()
 
-const names = readdirSync(folder)
-  .filter((file) => file.endsWith('.ts'))
-  .map((file) => file.replace(/\.ts$/, ''))
-  .filter((name) => wanted.length === 0 || wanted.includes(name))
-  .sort()
+/** Files by name; those in `window/` run in the browser, whose types they need. */
+const files = new Map(
+  [folder, join(folder, 'window')].flatMap((place) =>
+    readdirSync(place)
+      .filter((file) => file.endsWith('.ts'))
+      .map((file) => [file.replace(/\.ts$/, ''), join(place, file)]),
+  ),
+)
+const names = [...files.keys()].filter((name) => wanted.length === 0 || wanted.includes(name)).sort()
 
 if (process.argv.includes('--short') && names.length > 1) await runSideBySide(names)
 else for (const name of names) await run(name)
 
 async function run(name: string): Promise<void> {
-  const { bench } = (await import(join(folder, `${name}.ts`))) as { bench?: () => Promise<BenchRow[]> }
+  const { bench } = (await import(files.get(name)!)) as { bench?: () => Promise<BenchRow[]> }
   if (!bench) return
   console.log(`\n${name}`)
   for (const row of await bench()) console.log(`  ${row.name.padEnd(56)} ${row.value.padStart(16)}   ${row.reference}`)

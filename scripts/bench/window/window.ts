@@ -2,9 +2,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
-import { startApp } from '../../tests/e2e/app.ts'
-import type { BenchRow } from '../bench.ts'
-import { amount, median } from './measure.ts'
+import { startApp } from '../../../tests/e2e/app.ts'
+import type { BenchRow } from '../../bench.ts'
+import { amount, median } from '../measure.ts'
 
 const ROUNDS = amount(7, 1)
 
@@ -21,7 +21,7 @@ export async function bench(): Promise<BenchRow[]> {
 
 /** Everything that the document names; what is loaded on demand comes later. */
 function firstScriptBytes(): number {
-  const window = join(import.meta.dirname, '..', '..', 'dist', 'window')
+  const window = join(import.meta.dirname, '..', '..', '..', 'dist', 'window')
   const scripts = new Set(readFileSync(join(window, 'index.html'), 'utf8').match(/assets\/[^"]+\.js/g))
   return [...scripts].reduce((sum, script) => sum + gzipSync(readFileSync(join(window, script))).length, 0)
 }

@@ -7,9 +7,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser } from 'playwright-core'
 import { build, preview } from 'vite'
-import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
+import { findBrowser } from '../../../src/shell/browser/findBrowser.ts'
 
-const root = join(import.meta.dirname, '..', '..')
+const root = join(import.meta.dirname, '..', '..', '..')
 
 export async function withDevWindow<Result>(
   measure: (browser: Browser, address: string) => Promise<Result>,

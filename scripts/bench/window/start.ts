@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Browser, Page } from 'playwright-core'
-import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
+import { findBrowser } from '../../../src/shell/browser/findBrowser.ts'
 import {
   browserProfile,
   connectToBrowser,
@@ -17,14 +17,15 @@ import {
   finishSetup,
   startMain,
   type AppFolders,
-} from '../../tests/e2e/app.ts'
-import type { BenchRow } from '../bench.ts'
-import { amount, median } from './measure.ts'
+} from '../../../tests/e2e/app.ts'
+import type { BenchRow } from '../../bench.ts'
+import { amount, median } from '../measure.ts'
 
 const ROUNDS = amount(10, 1)
 /** The programs of the start before are still ending, and would take their share of the next. */
 const PAUSE_MS = amount(1000, 0)
 const REST_MS = amount(20_000, 200)
+/** A busy machine takes its time; the figure comes from the page itself. */
 
 export async function bench(): Promise<BenchRow[]> {
   const folders = await createFolders()
@@ -112,7 +113,7 @@ async function readContentTime(profile: string, isWanted: (url: string) => boole
     const noted = [...list.getEntries().slice(-1), ...performance.getEntriesByName('window-open')]
     resolve(performance.timeOrigin + Math.max(...noted.map(({ startTime }) => startTime)))
   }).observe({ type: 'largest-contentful-paint', buffered: true }))`)
-  await browser.close()
+  await browser?.close()
   return time
 }
 

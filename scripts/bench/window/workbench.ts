@@ -3,11 +3,11 @@ import { link, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import type { MediaItem } from '../../src/common/types/media.ts'
-import { startApp, type AppFolders } from '../../tests/e2e/app.ts'
-import { installFakeComfyUi } from '../../tests/fakes/comfyui/install.ts'
-import type { BenchRow } from '../bench.ts'
-import { amount } from './measure.ts'
+import type { MediaItem } from '../../../src/common/types/media.ts'
+import { startApp, type AppFolders } from '../../../tests/e2e/app.ts'
+import { installFakeComfyUi } from '../../../tests/fakes/comfyui/install.ts'
+import type { BenchRow } from '../../bench.ts'
+import { amount } from '../measure.ts'
 
 const PICTURES = amount(5000, 50)
 const MEASURE_MS = amount(4000, 400)

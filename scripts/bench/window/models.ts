@@ -1,8 +1,8 @@
 /** How quickly the model library and the model picker answer with 2,000 models. */
 import type { Page } from 'playwright-core'
-import type { BenchRow } from '../bench.ts'
+import type { BenchRow } from '../../bench.ts'
+import { amount } from '../measure.ts'
 import { withDevWindow } from './devWindow.ts'
-import { amount } from './measure.ts'
 
 const MODELS = amount(2000, 50)
 const TRIES = amount(9, 1)

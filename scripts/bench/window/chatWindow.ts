@@ -3,9 +3,9 @@
  * real browser, on a main process that only pretends. Each figure stands beside an empty page's, measured in the same run.
  */
 import type { Browser, CDPSession, Page } from 'playwright-core'
-import type { BenchRow } from '../bench.ts'
+import type { BenchRow } from '../../bench.ts'
+import { amount } from '../measure.ts'
 import { withDevWindow } from './devWindow.ts'
-import { amount } from './measure.ts'
 
 /** Makes an answer of 60 KB with some forty blocks of code. */
 const TOKENS = amount(13_500, 900)

@@ -5,9 +5,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { deflateSync, crc32 } from 'node:zlib'
-import type { AppFolders } from '../../tests/e2e/app.ts'
-import { CATALOGUE_MODEL, installLocalModel } from '../../tests/fakes/llama-server/start.ts'
-import { amount } from './measure.ts'
+import type { AppFolders } from '../../../tests/e2e/app.ts'
+import { CATALOGUE_MODEL, installLocalModel } from '../../../tests/fakes/llama-server/start.ts'
+import { amount } from '../measure.ts'
 
 const DAY_MS = 86_400_000
 

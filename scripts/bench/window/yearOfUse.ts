@@ -3,10 +3,10 @@
  * window can't answer, and that a long day's talk doesn't slow it down.
  */
 import type { Page } from 'playwright-core'
-import { startApp, type App } from '../../tests/e2e/app.ts'
-import type { BenchRow } from '../bench.ts'
+import { startApp, type App } from '../../../tests/e2e/app.ts'
+import type { BenchRow } from '../../bench.ts'
+import { amount, median, ms } from '../measure.ts'
 import { fillHeavyHome } from './heavyHome.ts'
-import { amount, median, ms } from './measure.ts'
 
 const STARTS = amount(5, 1)
 const TURNS = amount(300, 5)

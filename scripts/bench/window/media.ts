@@ -4,14 +4,14 @@
  */
 import { readFileSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { HostApi } from '../../src/common/types/hostApi.ts'
-import type { ArtifactRunRequest } from '../../src/common/types/media.ts'
-import { startApp, type App } from '../../tests/e2e/app.ts'
-import { installFakeComfyUi, placeComfyModels } from '../../tests/fakes/comfyui/install.ts'
-import { dummyVideo, mediaRequest, SAMPLER_MODEL, samplerPreset } from '../../tests/fakes/comfyui/requests.ts'
-import type { FakeComfyBehaviour, ReceivedComfyRequest } from '../../tests/fakes/comfyui/start.ts'
-import type { BenchRow } from '../bench.ts'
-import { amount, median, ms } from './measure.ts'
+import type { HostApi } from '../../../src/common/types/hostApi.ts'
+import type { ArtifactRunRequest } from '../../../src/common/types/media.ts'
+import { startApp, type App } from '../../../tests/e2e/app.ts'
+import { installFakeComfyUi, placeComfyModels } from '../../../tests/fakes/comfyui/install.ts'
+import { dummyVideo, mediaRequest, SAMPLER_MODEL, samplerPreset } from '../../../tests/fakes/comfyui/requests.ts'
+import type { FakeComfyBehaviour, ReceivedComfyRequest } from '../../../tests/fakes/comfyui/start.ts'
+import type { BenchRow } from '../../bench.ts'
+import { amount, median, ms } from '../measure.ts'
 
 const ROUNDS = amount(9, 1)
 const PREVIEWS_A_SECOND = 16
