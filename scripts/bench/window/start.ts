@@ -25,7 +25,6 @@ const ROUNDS = amount(10, 1)
 /** The programs of the start before are still ending, and would take their share of the next. */
 const PAUSE_MS = amount(1000, 0)
 const REST_MS = amount(20_000, 200)
-/** A busy machine takes its time; the figure comes from the page itself. */
 
 export async function bench(): Promise<BenchRow[]> {
   const folders = await createFolders()

@@ -108,11 +108,7 @@ test('a run can be stopped from where it was asked for', async () => {
   )
   await images.showPicker(place, 'a fox')
   const isOver = images.choose(place, 'Fast')
-<<<<<<< HEAD
   await expect.poll(() => run).toHaveBeenCalled()
-=======
-  await vi.waitFor(() => expect(run).toHaveBeenCalled())
->>>>>>> 9dbd2de6 (The test of a phone's stopped picture waits until the run has begun)
   expect(turns.stop('slack')).toBe(false)
   expect(turns.stop(place.adapter.kind)).toBe(true)
   await isOver
