@@ -29,6 +29,8 @@ export interface SpeechServer {
   url: string
   requests: SpeechRequest[]
   next(behaviour: SpeechBehaviour): void
+  /** Until 'stall' has its request. One that is cancelled before it is here would leave 'stall' to the next. */
+  stalled(): Promise<void>
   release(): void
   stop(): void
 }
@@ -40,6 +42,7 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
   let behaviour: SpeechBehaviour | undefined
   /** Anew for each 'stall': it may be lifted before the request is there. */
   let gate = Promise.withResolvers<void>()
+  let arrival = Promise.withResolvers<void>()
 
   const server = createServer(async (request, response) => {
     if (request.method === 'OPTIONS') return response.writeHead(405).end()
@@ -58,7 +61,10 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
       response.writeHead(status, { 'Content-Type': type }).end(content)
     const json = (content: unknown, status = 200) => answer(status, 'application/json', JSON.stringify(content))
 
-    if (how === 'stall') await gate.promise
+    if (how === 'stall') {
+      arrival.resolve()
+      await gate.promise
+    }
     if (how === 'refuse') json({ error: { message: 'The model is loading' } }, 503)
     else if (how === 'html') answer(200, 'text/html', '<html><body>Sign in to continue</body></html>')
     else if (isSpeech) answer(200, 'audio/wav', hum({ seconds }))
@@ -75,7 +81,9 @@ export async function startSpeechServer({ seconds = 2 } = {}): Promise<SpeechSer
     next(how) {
       behaviour = how
       gate = Promise.withResolvers()
+      arrival = Promise.withResolvers()
     },
+    stalled: () => arrival.promise,
     release: () => gate.resolve(),
     stop() {
       server.closeAllConnections()
