@@ -10,6 +10,7 @@ import type { AgentToolSpec } from '../../../common/types/agent.ts'
 import type { SpeechVoiceSelection } from '../../../common/types/asks.ts'
 import type { AgentMediaDetails } from '../../../common/types/media.ts'
 import type { Chat } from '../../chat/chat.ts'
+import { isDeviceName } from '../../kernel/files/windowsNames.ts'
 import type { ZmbxMedia } from '../../kernel/files/zmbxMedia.ts'
 import type { UserData } from '../../persist/userData.ts'
 import { GENERATED_DIR, type GeneratedMedia } from '../files/generatedMedia.ts'
@@ -117,7 +118,7 @@ function fileStem(name: string): string {
     .replace(/\.[a-z0-9]+$/i, '')
     .replace(/[^\w.-]+/g, '_')
     .replace(/^[_.-]+|[_.-]+$/g, '')
-  return stem.slice(0, LONGEST_NAME) || 'speech'
+  return isDeviceName(stem) ? `speech_${stem}` : stem.slice(0, LONGEST_NAME) || 'speech'
 }
 
 /** Claims its name, so that two clips at once don't share one; answers it. */

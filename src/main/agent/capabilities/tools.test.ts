@@ -153,6 +153,12 @@ describe('speech', () => {
     expect(details).toMatchObject({ audio: { workspacePath: 'generated/news_summary_1.mp3' } })
   })
 
+  test('a clip that is named like a device of Windows gets another name', async () => {
+    deps.askRenderer.mockResolvedValue(clip)
+    const { text } = await use('media', 'synthesizeTextToSpeech', { text: 'News', outputFileName: 'aux.wav' })
+    expect(JSON.parse(text)).toMatchObject({ savedFilePath: 'generated/speech_aux.mp3' })
+  })
+
   test('a recording is written down; whatever is wrong is told to the model', async () => {
     writeFileSync(join(workspace, 'note.m4a'), 'sound')
     deps.askRenderer.mockResolvedValueOnce({ text: 'Hello.' }).mockRejectedValue(new Error('no voice model'))

@@ -22,6 +22,7 @@ test.each([
   ['a one-button endless runner where I dodge asteroids', 'a-one-button-endless-runner-where-i'],
   ['a'.repeat(120), 'a'.repeat(40)],
   ['🎮🎮', 'game'],
+  ['Con', 'game-con'],
 ])('a folder is named after the request: %s', (name, folder) => expect(slugify(name)).toBe(folder))
 
 test('a title is short, and says when words are missing', () => {

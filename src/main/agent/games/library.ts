@@ -13,6 +13,7 @@ import type { GameLibraryEntry } from '../../../common/types/agent.ts'
 import type { CreateGameOptions } from '../../../common/types/rows/games.ts'
 import { readTextSync, replaceFileSync } from '../../kernel/files/atomicFile.ts'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
+import { isDeviceName } from '../../kernel/files/windowsNames.ts'
 import { writeScaffold } from './scaffold.ts'
 
 const cardSchema = z.object({
@@ -49,7 +50,7 @@ export function slugify(name: string): string {
     if (slug.length + 1 + word.length > LONGEST_FOLDER_NAME) break
     slug += `-${word}`
   }
-  return slug.slice(0, LONGEST_FOLDER_NAME) || 'game'
+  return isDeviceName(slug) ? `game-${slug}` : slug.slice(0, LONGEST_FOLDER_NAME) || 'game'
 }
 
 /** Until the agent has found a title. */

@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
+import { isDeviceName } from '../../../kernel/files/windowsNames.ts'
 import type { SkillSource } from '../../tools/skills.ts'
 
 /** The skills of the memory folder first, then those of each project. Of two with one name the first counts. */
@@ -18,11 +19,12 @@ export function readLearnedSkills(agentDir: string): SkillSource[] {
 }
 
 export function writeLearnedSkill(folder: string, { name, description, body }: SkillSource) {
-  const slug = name
+  const plain = name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
-  if (!slug) throw new Error('A skill needs a name of letters or digits.')
+  if (!plain) throw new Error('A skill needs a name of letters or digits.')
+  const slug = isDeviceName(plain) ? `skill-${plain}` : plain
   const line = description.replace(/\s+/g, ' ').trim()
   mkdirSync(join(folder, 'skills', slug), { recursive: true })
   replaceFileSync(
