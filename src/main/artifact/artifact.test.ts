@@ -10,6 +10,7 @@ import {
   SAMPLER_MODEL,
   samplerPreset,
 } from '../../../tests/fakes/comfyui/requests.ts'
+import { failure } from '../../common/lib/codedTexts.ts'
 import { CLASSROOM_OPTIONS } from '../../common/lib/sharedUse/options.ts'
 import type { ArtifactRunPayload } from '../../common/types/media.ts'
 import type { ComfyUiPreset } from '../../common/types/preset.ts'
@@ -275,15 +276,16 @@ test('what a preset needs is put in place before ComfyUI is started again', asyn
   expect(runs.told).toEqual(['flags --use-split-cross-attention', 'stop', 'package pillow', 'node missing', 'start'])
   expect(runs.phases.filter((phase) => phase === 'installing-components')).toHaveLength(1)
 
-  const failing = await createRuns({}, { customNodes: { ...installer, downloadCustomNode: async () => false } })
+  const installCustomNode = () => Promise.reject(failure('install/disk-full'))
+  const failing = await createRuns({}, { customNodes: { ...installer, installCustomNode } })
   expect((await failing.artifact.startArtifactRun(payload(preset))).error).toBe(
-    'Failed to install custom node: owner/missing@v1',
+    'Failed to install custom node: owner/missing@v1. The disk is full. Free some space, then try again.',
   )
   expect(failing.service.currentStatus).toBe('running')
 })
 
 test('the next run waits for what a cancelled one installs', async () => {
-  const installed = Promise.withResolvers<boolean>()
+  const installed = Promise.withResolvers<void>()
   const clock = createTestClock()
   const runs = await createRuns(
     {},
@@ -291,7 +293,7 @@ test('the next run waits for what a cancelled one installs', async () => {
       clock,
       customNodes: {
         isCustomNodeInstalled: ({ repoName }) => repoName !== 'slow',
-        downloadCustomNode: () => installed.promise,
+        installCustomNode: () => installed.promise,
       },
     },
   )
@@ -303,7 +305,7 @@ test('the next run waits for what a cancelled one installs', async () => {
   // Longer than a run of its own may stand still.
   await clock.pass(600_000)
   expect(await runs.prompts()).toEqual([])
-  installed.resolve(true)
+  installed.resolve()
   expect(await next).toMatchObject({ state: 'completed' })
   expect(await runs.prompts()).toHaveLength(1)
 })

@@ -61,6 +61,8 @@ const KEYS: Record<TextCode, MessageKey> = {
   'media/partly-refused': 'MEDIA_PARTLY_REFUSED',
   'media/no-memory': 'MEDIA_FAILED_NO_MEMORY',
   'media/no-file': 'MEDIA_FAILED_NO_FILE',
+  'media/no-node': 'MEDIA_FAILED_PART',
+  'media/no-package': 'MEDIA_FAILED_PART',
   'media/workflow-failed': 'MEDIA_FAILED_WORKFLOW',
   'media/no-result': 'MEDIA_FAILED_NO_RESULT',
   'media/dropped': 'MEDIA_FAILED_DROPPED',

@@ -1,5 +1,7 @@
 /** Turns any failure of an install step into the details that the window shows. */
+import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { codedTextOf, inEnglish } from '../../../common/lib/codedTexts.ts'
+import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { ErrorDetails } from '../../../common/types/services.ts'
 import { ProcessError } from '../install/processes/osProcessHelper.ts'
 import { adviceFromError, applicationControlAdvice, type Advice } from './applicationControl.ts'
@@ -62,6 +64,13 @@ export function createEnhancedErrorDetails(error: unknown, context?: string): Er
 export function withNextStep(details: ErrorDetails): ErrorDetails {
   const code = obstacleIn(details.stderr ?? '')
   return details.hint || !code ? details : { ...details, hint: inEnglish({ code }), codedHint: { code } }
+}
+
+/** The same for whoever shows a failure in a line: it carries the advice, else the program's last words. */
+export function explained(error: unknown): Error {
+  const details = withNextStep(createEnhancedErrorDetails(error))
+  const words = new Error(lastWords(details) ?? extractMessage(error), { cause: error })
+  return details.codedHint ? Object.assign(words, { coded: details.codedHint }) : words
 }
 
 /** The first rule that fits counts; the order matters, since one message can fit several. */

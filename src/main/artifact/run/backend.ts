@@ -1,6 +1,7 @@
 /** ComfyUI as a run needs it: with the preset's nodes and packages in place, started, and watched for its end. */
 import { abortable } from '../../../common/lib/abortable.ts'
-import { failure } from '../../../common/lib/codedTexts.ts'
+import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { codedTextOf, failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { parseCustomNodeSpec } from '../../../common/lib/media/customNodeSpecs.ts'
 import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type { ComfyUICustomNodeRepoId } from '../../../common/types/media.ts'
@@ -14,7 +15,7 @@ export interface ComfyNodes {
   isBuiltinCustomNodeInstalled(folder: string): boolean
   isPackageInstalled(specifier: string): Promise<boolean>
   installPypiPackage(specifier: string): Promise<void>
-  downloadCustomNode(id: ComfyUICustomNodeRepoId): Promise<boolean>
+  installCustomNode(id: ComfyUICustomNodeRepoId): Promise<void>
 }
 
 /** What a run uses of the service. */
@@ -57,14 +58,20 @@ export async function installMissingRequirements(
   // A download may take long and says nothing. The programs that do it give up by themselves when nothing comes.
   const headway = setInterval(run.touch, HEADWAY_MS)
   try {
-    for (const specifier of packages) await customNodes.installPypiPackage(specifier)
-    for (const { spec, id } of nodes) {
-      if (!(await customNodes.downloadCustomNode(id))) throw new Error(`Failed to install custom node: ${spec}`)
+    for (const specifier of packages) {
+      await customNodes.installPypiPackage(specifier).catch(explainedAs('media/no-package', specifier))
     }
+    for (const { spec, id } of nodes) await customNodes.installCustomNode(id).catch(explainedAs('media/no-node', spec))
   } finally {
     clearInterval(headway)
     // Others may be using it, whatever became of the installation.
     if (wasRunning) await restart(service)
+  }
+}
+
+function explainedAs(code: TextCode, name: string) {
+  return (error: unknown): never => {
+    throw failure(code, { name, reason: codedTextOf(error) ?? extractMessage(error) }, { cause: error })
   }
 }
 

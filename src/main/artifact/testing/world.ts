@@ -55,7 +55,7 @@ export async function createRuns(
       isBuiltinCustomNodeInstalled: () => true,
       isPackageInstalled: async () => true,
       installPypiPackage: async (name) => void told.push(`package ${name}`),
-      downloadCustomNode: async ({ repoName }) => told.push(`node ${repoName}`) > 0,
+      installCustomNode: async ({ repoName }) => void told.push(`node ${repoName}`),
       ...customNodes,
     },
   }

@@ -168,8 +168,12 @@ test('a custom node is there whole or not at all', async () => {
   const { customNodes } = service
   const nodes = { username: 'owner', repoName: 'nodes' }
   expect(await customNodes.downloadCustomNode({ ...nodes, gitRef: '0'.repeat(40) })).toBe(false)
-  uv.behave({ once: { 'pip install': 'error: no network' }, python: { ComfyUI: fakePython } })
-  expect(await customNodes.downloadCustomNode(nodes)).toBe(false)
+  const full = 'error: Failed to install\n  Caused by: No space left on device (os error 28)'
+  uv.behave({ once: { 'pip install': full }, python: { ComfyUI: fakePython } })
+  await expect(customNodes.installCustomNode(nodes)).rejects.toMatchObject({
+    message: 'Failed to install: No space left on device (os error 28)',
+    coded: { code: 'install/disk-full' },
+  })
   expect(customNodes.isCustomNodeInstalled(nodes)).toBe(false)
   // Whoever kills the application in the middle leaves what there is then.
   const there: boolean[] = []

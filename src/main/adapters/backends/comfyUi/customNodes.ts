@@ -12,6 +12,7 @@ import {
   assertSafeGitRef,
 } from '../../../../common/lib/media/customNodeSpecs.ts'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
+import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { ComfyUICustomNodeRepoId } from '../../../../common/types/media.ts'
 import { codeHost } from '../../install/outsideAddresses.ts'
 import {
@@ -21,6 +22,7 @@ import {
   pipInstallBeside,
 } from '../../install/python/packages.ts'
 import type { UvTools } from '../../install/python/uv.ts'
+import { explained } from '../errorDetails.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
 import { REACTOR_NODE, SFW_MODULE } from './reactorPatch.ts'
 
@@ -43,7 +45,7 @@ const PROJECT = BACKENDS['comfyui-backend'].folder
 export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNodesOptions) {
   const { log } = uv
   const nodesFolder = resolve(comfyUiRoot, 'custom_nodes')
-  const downloads = new Map<string, Promise<boolean>>()
+  const installations = new Map<string, Promise<void>>()
 
   function resolveCustomNodeDir(repoName: string): string {
     assertSafeCustomNodeName(repoName, 'repository name')
@@ -112,14 +114,25 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
       else log.info(`Skipping the extra wheels for ${repoName}`, SOURCE)
       await withPatience(() => rename(unfinished, folder), JUST_UNPACKED)
       log.info(`Successfully installed custom node ${username}/${repoName}`, SOURCE)
-      return true
     } catch (error) {
       log.error(`Failed to install custom comfy node ${username}/${repoName} due to: ${error}`, SOURCE)
       await rm(unfinished, { recursive: true, force: true }).catch((rest) =>
         log.warn(`${unfinished} stays: ${rest}`, SOURCE),
       )
-      return false
+      throw explained(error)
     }
+  }
+
+  /** Fails with the reason, and leaves nothing then. Who asks meanwhile gets the same answer. */
+  async function installCustomNode(id: ComfyUICustomNodeRepoId): Promise<void> {
+    assertSafeCustomNodeRepoId(id)
+    const folder = resolveCustomNodeDir(id.repoName)
+    const running = installations.get(folder)
+    if (running) return running
+    if (existsSync(folder)) return log.info(`Node repo ${JSON.stringify(id)} already exists. Omitting`, SOURCE)
+    const installation = installNode(id, folder).finally(() => installations.delete(folder))
+    installations.set(folder, installation)
+    return installation
   }
 
   return {
@@ -146,7 +159,7 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
         log.info('Python package installation completed', SOURCE)
       } catch (error) {
         log.error(`Failed to install package ${specifier}: ${error}`, SOURCE)
-        throw error
+        throw explained(error)
       }
     },
 
@@ -170,19 +183,12 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
 
     isBuiltinCustomNodeInstalled: (folder: string) => existsSync(resolveCustomNodeDir(folder)),
 
-    /** False when it could not be installed; nothing is left of it then. Who asks meanwhile gets the same answer. */
+    installCustomNode,
+
+    /** For callers who need no reason. */
     async downloadCustomNode(id: ComfyUICustomNodeRepoId): Promise<boolean> {
       assertSafeCustomNodeRepoId(id)
-      const folder = resolveCustomNodeDir(id.repoName)
-      const running = downloads.get(folder)
-      if (running) return running
-      if (existsSync(folder)) {
-        log.info(`Node repo ${JSON.stringify(id)} already exists. Omitting`, SOURCE)
-        return true
-      }
-      const download = installNode(id, folder).finally(() => downloads.delete(folder))
-      downloads.set(folder, download)
-      return download
+      return succeeds(installCustomNode(id))
     },
 
     /** False when there was none, or it can't be removed. */
