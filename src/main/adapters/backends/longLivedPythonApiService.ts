@@ -29,6 +29,7 @@ import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import {
   previousVenv,
   removeBrokenVenv,
+  removeDiscardedVenv,
   removeVenvTree,
   replaceVenv,
   restorePreviousVenv,
@@ -389,6 +390,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
 
   /** After an installation that was cut off with the application, and may still be writing. */
   async #takeBackPreviousEnv(): Promise<void> {
+    void removeDiscardedVenv(this.pythonEnvDir)
     if (!existsSync(previousVenv(this.pythonEnvDir))) return
     await this.host.leftoversGone()
     if (!this.setUpInProgress) await restorePreviousVenv(this.pythonEnvDir)

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import {
@@ -21,7 +21,7 @@ import {
   uvPipInstallToTarget,
 } from './packages.ts'
 import { venvFolder, type UvTools } from './uv.ts'
-import { removeBrokenVenv, replaceVenv, toWindowsLongPath, venvIsUsable } from './venv.ts'
+import { removeBrokenVenv, replaceVenv, restorePreviousVenv, toWindowsLongPath, venvIsUsable } from './venv.ts'
 
 let uv: UvTools
 let fake: ReturnType<typeof installFakeUv>
@@ -120,6 +120,23 @@ test('a repair fetches the packages anew whose files are damaged', async () => {
   const sync = commands().findLast((command) => command.startsWith('sync'))!
   expect(sync.split(' --reinstall-package ').slice(1).toSorted()).toEqual(['gone', 'spoilt'])
 })
+
+test.runIf(process.platform === 'linux')(
+  'an old environment whose removal is cut off doesn’t come back in the place of the new one',
+  async () => {
+    await installBackend(uv, 'service')
+    // Deeper than any path may be long: it can't be removed to its end.
+    onTestFinished(() => void execFileSync('rm', ['-rf', join(uv.root, 'service')]))
+    const program = "import os\nfor _ in range(20): os.mkdir('x' * 250); os.chdir('x' * 250)"
+    execFileSync('python3', ['-c', program], { cwd: venv })
+    await replaceVenv(venv, async () => {
+      await installBackend(uv, 'service')
+      await writeFile(join(venv, 'new'), '')
+    })
+    await restorePreviousVenv(venv)
+    expect([existsSync(join(venv, 'new')), venvIsUsable(venv)]).toEqual([true, true])
+  },
+)
 
 test('a uv that is missing or can not be started fails instead of waiting', async () => {
   await writeFile(join(uv.tools, 'uv.exe'), '#!/no/such/interpreter')

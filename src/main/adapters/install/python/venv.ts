@@ -55,16 +55,24 @@ export async function removeBrokenVenv(venv: string): Promise<boolean> {
 export async function replaceVenv(venv: string, install: () => Promise<void>): Promise<void> {
   const previous = previousVenv(venv)
   await removeVenvTree(previous)
+  await removeVenvTree(discardedVenv(venv))
   if (venvIsUsable(venv)) await withPatience(() => rename(venv, previous), JUST_UNPACKED)
   else await removeVenvTree(venv)
   try {
     await install()
+    // Removing gigabytes takes its time: cut off there, half of the old one must not come back.
+    if (existsSync(previous)) await withPatience(() => rename(previous, discardedVenv(venv)), JUST_UNPACKED)
   } catch (error) {
     await removeVenvTree(venv)
     await restorePreviousVenv(venv)
     throw error
   }
-  await removeVenvTree(previous)
+  await removeDiscardedVenv(venv)
+}
+
+/** What a replacement has left, if its removal was cut off. Never fails: it goes with a later start. */
+export async function removeDiscardedVenv(venv: string): Promise<void> {
+  await removeVenvTree(discardedVenv(venv)).catch(() => undefined)
 }
 
 /** Also for a replacement that the end of the application interrupted. */
@@ -76,6 +84,10 @@ export async function restorePreviousVenv(venv: string): Promise<void> {
 
 export function previousVenv(venv: string): string {
   return `${venv}.previous`
+}
+
+function discardedVenv(venv: string): string {
+  return `${venv}.discarded`
 }
 
 export async function removeVenvTree(venv: string): Promise<void> {
