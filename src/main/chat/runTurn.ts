@@ -57,9 +57,11 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     const { conversationKey, messages, model } = request
     let prompt: PreparedRag = { systemPrompt: request.systemPrompt ?? '', sourceText: null }
     let hasBegun = false
+    let written = ''
     const send = (chunk: ZmbxUiMessageChunk) => {
       if (!hasBegun) diagnose('first chunk')
       hasBegun = true
+      if (trace && chunk.type === 'text-delta') written += chunk.delta
       events.emitChatChunk(conversationKey, turnId, chunk)
     }
     const trace = deps.tracing?.chatRun({ context: model.trace, conversation: conversationKey })
@@ -87,7 +89,7 @@ export function createTurnRunner(deps: ChatTurnDeps) {
       if (!signal.aborted) failure = await reportFailure(request, describeChatError(error), send)
     } finally {
       admitted.resolve()
-      trace?.end(signal.aborted ? 'Stopped' : failure)
+      trace?.end(signal.aborted ? 'Stopped' : failure, written)
     }
     return prompt.sourceText
   }

@@ -84,8 +84,11 @@ export interface ChatRunTrace extends Pick<RunTrace, 'step'> {
   telemetry: Telemetry
   /** The server's own figures of the call that is ending. */
   noteTimings(timings: LlamaCppTimings | undefined): void
-  /** `error`: as the user is told it, without any key. */
-  end(error?: string): void
+  /**
+   * `error`: as the user is told it, without any key. `written`: what there was of the answer, since nobody tells it of a
+   * model that is stopped.
+   */
+  end(error?: string, written?: string): void
 }
 
 interface OpenTool {
@@ -266,11 +269,11 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
       telemetry,
       step: run.step,
       noteTimings: (latest) => void (timings = latest ?? timings),
-      end(error) {
+      end(error, written) {
         if (hasEnded) return
         hasEnded = true
         endCall(error)
-        run.end({ output, error })
+        run.end({ output: (error !== undefined && written) || output, error })
       },
     }
   }

@@ -179,6 +179,8 @@ test('a turn that is stopped or fails ends its trace, and a reloaded window leav
     'after the reload (Offline)',
   ])
   expect(collector.spans.find(({ name }) => name === 'models.download')?.attributes).toMatchObject({ a: 1 })
+  const stoppedRun = collector.spans.find(({ name, error }) => name === 'ai.streamText' && error === 'Stopped')
+  expect(stoppedRun?.attributes['output.value']).toContain('Well')
   expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^dropped span event 'zmbxSpanStart'/), 'laminar')
 })
 
