@@ -43,7 +43,8 @@ export const excluded: Record<string, Excluded> = {
       'an agent in the sandbox reaches nothing outside its folder',
       'a command that names no limit of its own',
       'long output is shortened, and whole in a file that goes with the session: on the real',
-      'a command that writes for as long as it runs',
+      'a command that writes without an end',
+      'what a command leaves in the background',
       'on the real computer, files are written only',
     ],
   },
@@ -73,14 +74,13 @@ export const excluded: Record<string, Excluded> = {
       'src/main/oneCard.test.ts',
       'src/main/persist/crash/killedWriter.test.ts',
     ],
-    tests: [
-      'documents and letters of older encodings',
-      'plays the starting game as a person would see it',
-      'whoever is killed while he changes a file',
-    ],
+    tests: ['documents and letters of older encodings', 'plays the starting game as a person would see it'],
   },
   'They expect "/" in paths, or a slash in workflows that keep their backslashes.': {
     files: ['src/main/models/modelFolders.test.ts'],
     tests: ['Windows paths in workflows get slashes', 'it is the one in the workspace, and the copy only'],
+  },
+  'They play through thousands of orders of events, which are the same everywhere, and take minutes there.': {
+    files: ['src/main/artifact/schedules.test.ts', 'src/main/kernel/orchestrator/schedules.test.ts'],
   },
 }
