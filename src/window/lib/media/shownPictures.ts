@@ -4,6 +4,8 @@ import { smallPictureUrl } from './smallPictures.ts'
 
 /** The safety checker's stand-in for a blocked picture: black, and exactly this large. */
 const PLACEHOLDER_EDGE = 512
+/** Enough to see that a picture isn't black. */
+const GLANCE_EDGE = 16
 const PLACEHOLDER_SAMPLES = [
   [0, 0],
   [255, 0],
@@ -33,18 +35,19 @@ export async function checkIfNsfwBlocked(url: string): Promise<boolean> {
   try {
     // Hardly any picture is black, and the small one tells: else a look at the history reads every large one.
     const small = await measureImage(smallPictureUrl(url)).catch(() => undefined)
-    if (small && !isBlack(small)) return false
+    if (small && !isBlack(small, GLANCE_EDGE)) return false
     const image = await measureImage(url)
-    return image.width === PLACEHOLDER_EDGE && image.height === PLACEHOLDER_EDGE && isBlack(image)
+    return image.width === PLACEHOLDER_EDGE && image.height === PLACEHOLDER_EDGE && isBlack(image, PLACEHOLDER_EDGE)
   } catch {
     return false
   }
 }
 
-function isBlack(image: HTMLImageElement): boolean {
-  const context = drawn(image, image, { willReadFrequently: true }).getContext('2d')
+/** `edge`: how large it is drawn for that. */
+function isBlack(image: HTMLImageElement, edge: number): boolean {
+  const context = drawn(image, { width: edge, height: edge }, { willReadFrequently: true }).getContext('2d')
   return PLACEHOLDER_SAMPLES.every((sample) => {
-    const [x, y] = sample.map((at) => Math.floor((at * image.width) / PLACEHOLDER_EDGE))
+    const [x, y] = sample.map((at) => Math.floor((at * edge) / PLACEHOLDER_EDGE))
     return context
       ?.getImageData(x!, y!, 1, 1)
       .data.slice(0, 3)
