@@ -72,6 +72,8 @@ test.each([
   ['a list', '', '- line', 'ul'],
   ['a list in a list', '- first\n', '  - line', 'ul ul'],
   ['code', '```\n', 'line', 'code'],
+  ['a table', '| line |\n|---|\n', '| line', '.wide'],
+  ['a table in a list', '- | line |\n  |---|\n', '  | line', '.wide'],
 ])('no element gets more than a few hundred children, however many lines %s has', async (_, head, line, selector) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const text = (lines: number) => head + Array.from({ length: lines }, (_, index) => `${line} ${index}`).join('\n')

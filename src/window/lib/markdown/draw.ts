@@ -2,7 +2,7 @@
 import { colourCode } from './highlight.ts'
 import { htmlOf, type MarkdownBlock } from './html.ts'
 import { sanitizeMarkdown } from './sanitize.ts'
-import { addChild, BLOCKS, childAt, PARTS, removeChild } from './sheets.ts'
+import { addChild, alignTables, BLOCKS, childAt, PARTS, removeChild } from './sheets.ts'
 
 /** A model that has lost itself writes the same letter until it is stopped. */
 const ENDLESS_WORD = /\S{1000}/
@@ -24,6 +24,7 @@ export function drawBlocks(root: HTMLElement, blocks: MarkdownBlock[], drawn: Ma
       elements[index] = element ? become(element, elementOf(block)) : elementOf(block)
       if (!element) addChild(root, index, elements[index]!, BLOCKS)
     }
+    alignTables(elements[index]!)
     for (const code of elements[index]!.querySelectorAll<HTMLElement>('.code[data-language] code')) {
       const language = code.closest<HTMLElement>('.code')!.dataset.language
       if (language) colourCode(code, language)

@@ -5,7 +5,7 @@
 import { Lexer, Parser, Renderer, Tokenizer, type Links, type MarkedOptions, type Token, type Tokens } from 'marked'
 import { t } from '../texts.ts'
 import { languageOf } from './languages.ts'
-import { partsInSheets } from './sheets.ts'
+import { partsInSheets, rowsInSheets } from './sheets.ts'
 
 export interface MarkdownBlock {
   /** The shell's HTML before and after its parts. A block without parts is all `open`. */
@@ -109,7 +109,7 @@ export function blockOf(token: Token): MarkdownBlock | null {
 }
 
 export function htmlOf({ open, parts, close, place }: MarkdownBlock): string {
-  return open + (place === 'tbody' ? parts.join('') : partsInSheets(parts)) + close
+  return open + (place === 'tbody' ? rowsInSheets(parts) : partsInSheets(parts)) + close
 }
 
 /** A short one is whole; a long one grows by its last lines. */
