@@ -84,9 +84,11 @@ test('the settings show which MCP servers run, what they offer, and why one does
   await panel.getByRole('button', { name: 'Close' }).click()
 })
 
-test('a tool of a public server is called, and one that dies in the middle only fails its call', async () => {
+test('a tool of a public server is called, and one that dies in the middle only fails its call and comes back', async () => {
   await askAndWait(page, '!call mcp__everything__get-sum {"a":2,"b":3}')
   expect(await newest().innerText()).toMatch(/get-sum[\s\S]*The sum of 2 and 3 is 5/)
   await askAndWait(page, '!call mcp__odd__exit {}')
   expect(await newest().innerText()).toMatch(/exit[\s\S]*Failed to call MCP tool exit/)
+  await askAndWait(page, '!call mcp__odd__echo {"text":"again"}')
+  expect(await newest().innerText()).toMatch(/echo[\s\S]*Completed/)
 })

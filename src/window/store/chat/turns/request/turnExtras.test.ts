@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withResponseLanguage } from '../../../../../common/lib/chat/responseLanguage.ts'
 import { ChatTurnRequestSchema, type ChatTurnRequest } from '../../../../../common/types/chat.ts'
+import type { McpStatus } from '../../../../../common/types/mcp.ts'
 import { LocalSettingsSchema } from '../../../../../common/types/settings.ts'
 import type { MediaToolChoices } from '../../../../lib/chat/toolCatalogue.ts'
 import { plainTools } from '../../../../lib/chat/toolDescriptions.ts'
@@ -208,6 +209,28 @@ test('an MCP server that fails costs only its own tools', async () => {
       inputSchema: { type: 'object', properties: {}, additionalProperties: false },
     },
   ])
+})
+
+test('an MCP server that has ended by itself is started again for the next question, once', async () => {
+  const starts: string[] = []
+  let states: Record<string, McpStatus['state']> = { flaky: 'running', broken: 'error', beginning: 'starting' }
+  const offered = async (started: McpStatus['state']) => {
+    const answers = {
+      'mcp:listServers': () => Object.keys(states).map((id) => ({ id, name: id })),
+      'mcp:getServerStatus': (id: string) => ({ state: states[id]! }),
+      'mcp:listServerTools': () => [{ name: 'read', inputSchema: {} }],
+      'mcp:startServer': (id: string) => {
+        starts.push(id)
+        return { state: started }
+      },
+    }
+    return toolNames(await extras({ zmbxToolsEnabled: false }, { answers }))
+  }
+  expect(await offered('running')).toEqual(['mcp__flaky__read', 'mcp__beginning__read'])
+  states = { flaky: 'error', broken: 'error', beginning: 'stopped' }
+  expect(await offered('running')).toEqual(['mcp__flaky__read'])
+  expect([await offered('error'), await offered('running')]).toEqual([[], []])
+  expect(starts).toEqual(['beginning', 'flaky', 'flaky'])
 })
 
 test('the Home Agent gets its own tools, and the settings of its own turn to read', async () => {

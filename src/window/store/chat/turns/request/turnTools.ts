@@ -92,9 +92,17 @@ function soon(tools: Promise<ChatToolSpec[]>): Promise<ChatToolSpec[]> {
   })
 }
 
+/** Servers whose tools a turn has had: one that has ended by itself since is started again. */
+const used = new Set<string>()
+
 async function toolsOfServer({ id, name: serverName }: McpServerInfo): Promise<ChatToolSpec[]> {
   const status = await attempt(`Failed to get MCP server status for ${id}:`, () => hostApi.mcp.getServerStatus(id))
-  if (status?.state !== 'running') return []
+  const isOnItsWay = status?.state === 'starting' || (status?.state === 'error' && used.delete(id))
+  const now = isOnItsWay
+    ? await attempt(`Failed to start the MCP server ${id}:`, () => hostApi.mcp.startServer(id))
+    : status
+  if (now?.state !== 'running') return []
+  used.add(id)
   const tools = await attempt(`Failed to list MCP tools for ${id}:`, () => hostApi.mcp.listServerTools(id))
   return (tools ?? [])
     .filter(({ name }) => !UNWANTED_MCP_TOOLS.test(name))
