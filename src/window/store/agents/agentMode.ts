@@ -111,7 +111,10 @@ export const useAgentMode = defineStore('agentMode', () => {
 
   /** Whoever waits for the end finds the transcript stored, and the session free unless a listener has taken it again. */
   function onEnded(id: string, outcome: TurnOutcome): void {
+    const before = sessions.value[id]
     sending.saveSession(id)
+    // Until it hears of a stored session, the main process hands its turn to every window that loads.
+    if (sessions.value[id] === before) files.changeRecord(id, {})
     const context = contexts.get(id)
     if (context) contexts.set(id, { ...context, stored: false, answer: undefined })
     const isOpen = id === openSessionId.value

@@ -188,6 +188,17 @@ test('an answer that ended while the window reloaded is taken over and stored', 
   expect(engine.records.get(id)?.messages).toHaveLength(2)
 })
 
+test('a failure without a word is stored with its session, and a reloaded window has nothing to tell again', async () => {
+  const { agent, engine } = await openAgentWindow()
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  engine.records.delete(id)
+  engine.end(id, 'Out of memory')
+  await settled()
+  expect(engine.records.get(id)?.messages).toHaveLength(1)
+})
+
 test('sessions that come in portions are all there, and the open one is opened when it has come', async () => {
   const record = (id: string) => ({ id, workspaceDir: '/work', title: id, createdAt: 1, updatedAt: 1, messages: [] })
   const ids = ['a', 'b', 'c']
