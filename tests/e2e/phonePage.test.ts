@@ -86,6 +86,7 @@ test('a screen reader hears each message once it is finished, and finds who said
   const answer = phone.page.getByRole('article', { name: 'Zembrix' })
   await phone.page.locator('[role=log][aria-live=polite]').waitFor()
   await phone.say('Why?')
+  await expect.poll(async () => (await collect()).at(-1)).toMatchObject({ text: 'Why?' })
   await send('update', 'Because it')
   await phone.hears('Because it')
   expect(await answer.getAttribute('aria-live')).toBe('off')
