@@ -9,6 +9,7 @@ import { installFakePackageTools, ksrvArchive, placeKarvexModel } from '../fakes
 import { startReleaseServer, type ReleaseServer } from '../fakes/releaseServer.ts'
 import { installFakeUv } from '../fakes/uv/install.ts'
 import { startApp, type App } from './app.ts'
+import { behave } from './comfyUi.ts'
 import { ask, promptField } from './prompt.ts'
 
 const CHAT = 'Karvex/Qwen3.5-9B-int4-kx'
@@ -35,7 +36,10 @@ let releases: ReleaseServer
 
 beforeAll(async () => {
   releases = await startReleaseServer(ksrvArchive())
-  const env: Record<string, string> = { ZMBX_MODEL_SERVER_STORAGE: releases.url }
+  const env: Record<string, string> = {
+    ZMBX_MODEL_SERVER_STORAGE: releases.url,
+    FAKE_COMFYUI: JSON.stringify({ holdsAt: 'SaveImage' }),
+  }
   app = await startApp({
     env,
     async prepare({ home, resources }) {
@@ -125,6 +129,7 @@ test('speech, both ways', async () => {
 test('a picture, for which the chat model makes room and comes back', async () => {
   const run = app.hostApi.artifact.run(mediaRequest('served', picturePreset))
   await expect.poll(servers).toEqual([expect.stringContaining('--task image_generation')])
+  await behave(app, { holdsAt: null })
   expect(await run).toMatchObject({
     state: 'completed',
     items: [{ imageUrl: expect.stringContaining('Served') as string }],
