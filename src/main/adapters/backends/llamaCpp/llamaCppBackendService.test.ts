@@ -16,6 +16,12 @@ const chatModel = 'maker/tiny-GGUF/tiny.gguf'
 const otherModel = 'maker/tiny-GGUF/other/second.gguf'
 const embeddingModel = 'maker/embed-GGUF/embed.gguf'
 
+/** A port is given out once, and each test takes some: several runs on one machine need more of them than an application. */
+vi.mock(import('../../install/freePort.ts'), async (original) => {
+  const { findFreePort } = await original()
+  return { findFreePort: (first, _last, had) => findFreePort(first, first + 899, had) }
+})
+
 let host: TestHost
 
 beforeEach(async () => {
