@@ -40,8 +40,9 @@ test('a first start adds one file beside the shipped ones; a moved folder lasts,
   expect(run("folders.updateModelPaths({ TTS: '/data/voices' }); console.log(folders.modelPaths.TTS)")).toBe(
     '/data/voices',
   )
-  expect(run('console.log(folders.modelPaths.TTS)')).toBe('/data/voices')
-  expect(run('console.log(folders.restoreDefaultModelPaths().TTS)')).toBe(join(resources, 'models/TTS'))
+  expect(run('console.log(folders.modelPaths.TTS); console.log(folders.restoreDefaultModelPaths().TTS)')).toBe(
+    `/data/voices\n${join(resources, 'models/TTS')}`,
+  )
   expect(readTree(home)).toEqual(afterStart)
 })
 
