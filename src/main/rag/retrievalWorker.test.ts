@@ -59,10 +59,14 @@ test('a worker that crashes fails its calls; a new one follows, told the same', 
   expect(await search()).toEqual(['/cache'])
 })
 
-test('a worker that cannot be started fails its calls', async () => {
+test('a worker that cannot be started fails its calls, and is there once the computer has room for it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   const { execPath } = process
   process.execPath = '/nowhere'
   start()
   process.execPath = execPath
   await expect(search()).rejects.toThrow('Utility process is not running')
+  await expect.poll(() => lines.join('\n')).toContain('/nowhere')
+  vi.advanceTimersByTime(1000)
+  expect(await search()).toEqual(['/cache'])
 })

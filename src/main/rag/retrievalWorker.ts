@@ -98,22 +98,22 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
     started.on('error', (error) => {
       logger.error(`Retrieval worker: ${error}`, 'host-backend')
       // It never ran, so no exit follows.
-      if (started.pid === undefined) forget(started)
+      if (started.pid === undefined) replace(started)
     })
     started.on('exit', (code) => {
       if (code !== 0) logger.info(`Retrieval worker exited with code ${code}`, 'host-backend')
-      forget(started)
-      setTimeout(() => {
-        if (!isShuttingDown()) spawnRetrievalUtilityProcess()
-      }, RESPAWN_DELAY_MS).unref()
+      replace(started)
     })
     started.send({ type: 'init', embeddingCachePath } satisfies RetrievalWorkerMessage)
   }
 
-  function forget(ended: ChildProcess) {
+  function replace(ended: ChildProcess) {
     if (worker === ended) worker = undefined
     for (const { reject } of waiting.values()) reject(new Error(RETRIEVAL_IS_DOWN))
     waiting.clear()
+    setTimeout(() => {
+      if (!isShuttingDown()) spawnRetrievalUtilityProcess()
+    }, RESPAWN_DELAY_MS).unref()
   }
 
   function settle({ type, id, returnValue, error }: RetrievalWorkerAnswer) {
