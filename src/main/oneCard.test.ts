@@ -716,6 +716,14 @@ const examples: [Move[], boolean][] = [
   [{ move: 'agent', model: 'a', script: [callOf(delegated)] }, chatOf('b'), stopComfy],
   [{ move: 'choose', model: 'a' }, { move: 'choose', model: 'b' }, picture],
   [{ move: 'title', model: 'a', ms: FOR_EVER }, chatOf('a')],
+  [
+    stopComfy,
+    { move: 'launch', launch: 'refuses' },
+    { move: 'pass', ms: 4000 },
+    { move: 'start', service: COMFY },
+    { move: 'pass', ms: 700 },
+    { move: 'hangComfy' },
+  ],
 ].map((schedule) => [schedule as Move[], false])
 
 const SEED = process.env.SCHEDULES_SEED

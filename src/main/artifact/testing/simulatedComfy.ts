@@ -151,8 +151,10 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
       for (const socket of left) socket.onClose(1006, '')
     },
     async start() {
+      const mine = launch
       await sleep(200)
-      isUp = true
+      // It may have ended before it was ready.
+      isUp ||= mine === launch
     },
   }
 }
