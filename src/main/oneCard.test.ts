@@ -289,7 +289,8 @@ async function createWorld() {
   now.startComfy = () => {
     const child = programs.spawn(COMFY, ['--port', String(COMFY_PORT)])
     child.once('exit', comfy.crash)
-    void comfy.start()
+    // One that has ended before it was ready must not come to life.
+    void comfy.start().then(() => programs.of(COMFY).length > 0 || comfy.crash())
     return child
   }
   const endComfy = () => programs.of(COMFY)[0]?.exit(null, 'SIGKILL')

@@ -151,10 +151,8 @@ export function createSimulatedComfy({ sleep }: Clock, onCrash: () => void) {
       for (const socket of left) socket.onClose(1006, '')
     },
     async start() {
-      const mine = launch
       await sleep(200)
-      // It may have ended before it was ready.
-      isUp ||= mine === launch
+      isUp = true
     },
   }
 }
