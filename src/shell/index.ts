@@ -10,6 +10,7 @@ import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
 import { proxyAddress } from './requests/proxySignIn.ts'
+import { settlesWithin } from './settlesWithin.ts'
 import { canDragFiles } from './system/open.ts'
 import type { Shell, ShellOptions } from './types.ts'
 import { createWindows } from './windows/windows.ts'
@@ -22,6 +23,8 @@ export { WindowClosedError } from './windows/windows.ts'
 export type * from './types.ts'
 
 const FIRST_WINDOW = { number: 1, width: 1440, height: 951 }
+/** A browser says at once that it will close, however long that takes. */
+const CLOSE_ANSWERED_MS = 3000
 
 /** Starts the browser and doesn't wait for it: the caller has enough to do meanwhile. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
@@ -42,7 +45,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     switches: optionSwitches(options),
   })
   const running = options.kiosk ? undefined : await takeHeadStart(profileFolder, command)
-  const { devTools, exited } = running ?? runBrowser(command)
+  const { devTools, exited, kill } = running ?? runBrowser(command)
   const answers = answerRequests(devTools.browser, options)
   const onX11 = process.platform === 'linux' && !headless && process.env.DISPLAY !== undefined
   const frame = onX11 ? dropFrame(emptyPageUrl(FIRST_WINDOW.number)) : undefined
@@ -90,7 +93,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     onWorkAreaChanged: workArea.onChanged,
     async close() {
       closing = true
-      devTools.browser.tell('Browser.close')
+      const answered = devTools.browser.send('Browser.close').catch(() => {})
+      if (!(await settlesWithin(answered, CLOSE_ANSWERED_MS))) kill()
       await ended
     },
   }

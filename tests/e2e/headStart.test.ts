@@ -20,7 +20,7 @@ test('the second start finds its browser running, and one that should run otherw
   expect(readdirSync(folder())).toEqual(['command'])
 
   app = await app.restart()
-  expect(readdirSync(folder()).toSorted()).toEqual(['command', 'errors', 'from', 'to'])
+  expect(readdirSync(folder()).toSorted()).toEqual(['command', 'errors', 'from', 'process', 'to'])
   await expectWindow()
   const session = await app.page.context().newCDPSession(app.page)
   session.send('Browser.crash').catch(() => {})
@@ -32,6 +32,18 @@ test('the second start finds its browser running, and one that should run otherw
   expect(readdirSync(folder())).toEqual(['command'])
   expect(command()).toBe(noted)
   expect(await app.page.evaluate(() => innerWidth)).toBe(1440)
+  await expectWindow()
+})
+
+test('a browser that hangs ends with the application all the same', async () => {
+  app = await startApp()
+  app = await app.restart()
+  const browser = Number(readFileSync(join(folder(), 'process'), 'utf8'))
+  process.kill(browser, 'SIGSTOP')
+  app = await app.restart(() => {
+    expect(app.output()).toContain('user data stopped')
+    expect(() => process.kill(browser, 0)).toThrow()
+  })
   await expectWindow()
 })
 

@@ -18,9 +18,10 @@ if [ -f "$pipes/command" ] && [ ! -L "$profile/SingletonLock" ] &&
       set --
       while IFS= read -r line; do set -- "$@" "$line"; done
     } <"$pipes/command"
-    "$@"
+    # A browser that hangs can only be ended by its number.
+    sh -c 'echo $$ >"$0" && exec "$@"' "$pipes/process" "$@"
     code=$?
-    rm -f "$pipes/to" "$pipes/from" "$pipes/errors"
+    rm -f "$pipes/to" "$pipes/from" "$pipes/errors" "$pipes/process"
     echo "ended with $code" >&2
   ) </dev/null >/dev/null 3<"$pipes/to" 4>"$pipes/from" 2>"$pipes/errors" &
   export ZMBX_HEAD_START=1

@@ -8,6 +8,7 @@ import { Socket } from 'node:net'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
+import { settlesWithin } from '../settlesWithin.ts'
 import { connectDevTools } from './devTools.ts'
 import { isSnap, keepOutput, type BrowserCommand, type BrowserExit, type RunningBrowser } from './launchBrowser.ts'
 
@@ -34,10 +35,11 @@ export async function takeHeadStart(
     const to = new Socket({ fd: PIPES.to, readable: false, writable: true })
     const from = new Socket({ fd: PIPES.from, readable: true, writable: false })
     const exited = readExit(new Socket({ fd: PIPES.errors, readable: true, writable: false }))
-    if (noted === wanted) return { devTools: connectDevTools(to, from), exited }
-    // It ends with its pipe.
+    const kill = () => killNoted(folder)
+    if (noted === wanted) return { devTools: connectDevTools(to, from), exited, kill }
+    // It ends with its pipe, unless it hangs.
     to.destroy()
-    await Promise.race([exited, delay(LONGEST_END_MS, undefined, { ref: false })])
+    if (!(await settlesWithin(exited, LONGEST_END_MS))) kill()
   }
   if (noted !== wanted) note(folder, wanted)
   return undefined
@@ -75,6 +77,13 @@ function note(folder: string, text: string | undefined) {
     if (text === undefined) return
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     writeFileSync(join(folder, 'command'), text, { mode: 0o600 })
+  } catch {}
+}
+
+/** The script has noted the browser's process, and takes the note away when that ends. */
+function killNoted(folder: string) {
+  try {
+    process.kill(Number(readFileSync(join(folder, 'process'), 'utf8')), 'SIGKILL')
   } catch {}
 }
 

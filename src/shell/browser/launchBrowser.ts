@@ -37,6 +37,8 @@ export interface BrowserCommand extends BrowserProgram {
 export interface RunningBrowser {
   devTools: DevTools
   exited: Promise<BrowserExit>
+  /** For one that hangs: any other ends when it is asked to, and stores what it still has to. */
+  kill(): void
 }
 
 export interface BrowserExit {
@@ -116,7 +118,8 @@ export function runBrowser({ program, switches, variables }: BrowserCommand): Ru
     child.on('error', (error) => resolve({ code: 127, output: String(error) }))
     child.on('exit', (code) => resolve({ code: code ?? 128, output: output() }))
   })
-  return { exited, devTools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable) }
+  const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  return { devTools, exited, kill: () => void child.kill('SIGKILL') }
 }
 
 /** What the browser complained about last. */
