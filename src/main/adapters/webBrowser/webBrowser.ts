@@ -69,6 +69,8 @@ export function createWebBrowser(deps: WebBrowserDeps) {
   const { profileFolder, searchAddress, onStateChanged, readDocumentText, log, openPage = openBrowserPage } = deps
   let opened: Promise<BrowserPage> | undefined
   let page: BrowserPage | undefined
+  /** The user was watching the page that had to be given up. */
+  let showsNext = false
   let isEnding = false
   let lastInLine: Promise<unknown> = Promise.resolve()
 
@@ -96,11 +98,21 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     })
     try {
       page = await opened
-      return page
     } catch (error) {
       opened = undefined
       throw error
     }
+    if (showsNext) {
+      showsNext = false
+      await page.show().catch(() => {})
+    }
+    return page
+  }
+
+  /** A page that hangs would hold up everybody after it. */
+  async function giveUp(hanging: BrowserPage) {
+    showsNext = hanging.isVisible
+    await hanging.close()
   }
 
   /** For another address. A script that never ends would hold up the next page of its site, too. */
@@ -110,7 +122,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
       await current.evaluateApart('0', SIGN_OF_LIFE_MS)
     } catch (error) {
       if (!(error instanceof PageHangsError)) return current
-      await current.close()
+      await giveUp(current)
     }
     return livePage()
   }
@@ -127,8 +139,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
       try {
         return await work(current)
       } catch (error) {
-        // It would hold up everybody after this one, too.
-        if (error instanceof PageHangsError) await current.close()
+        if (error instanceof PageHangsError) await giveUp(current)
         throw error
       }
     })
@@ -195,6 +206,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
   async function close(): Promise<WebBrowserState> {
     const current = await opened?.catch(() => undefined)
     opened = undefined
+    showsNext = false
     await current?.close()
     return getState()
   }
@@ -257,6 +269,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
       return getState()
     },
     async hide(): Promise<WebBrowserState> {
+      showsNext = false
       await page?.hide()
       return getState()
     },

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { PageHangsError, type BrowserPage } from '../../../shell/browser/browserPage.ts'
+import { createWebBrowser } from './webBrowser.ts'
+
+/** A page that the user can watch. `hangs` once somebody says so. */
+function openPage() {
+  const page = {
+    url: '',
+    title: '',
+    hangs: false,
+    isVisible: false,
+    isClosed: false,
+    async evaluateApart() {
+      if (page.hangs) throw new PageHangsError()
+      return { title: '', url: '', text: 'Words', isPdf: false, links: [] }
+    },
+    navigate: async () => ({}),
+    show: async () => void (page.isVisible = true),
+    hide: async () => void (page.isVisible = false),
+    close: async () => void Object.assign(page, { isClosed: true, isVisible: false }),
+  }
+  return page
+}
+
+test.each([true, false])('the page after one that hung is shown if the user was watching (%s)', async (watches) => {
+  const pages: ReturnType<typeof openPage>[] = []
+  const browser = createWebBrowser({
+    profileFolder: () => undefined,
+    searchAddress: () => '',
+    onStateChanged() {},
+    readDocumentText: async () => '',
+    log: { info() {}, warn() {}, error() {} },
+    openPage: async () => pages[pages.push(openPage()) - 1] as unknown as BrowserPage,
+  })
+  await browser.navigate('https://example.com/busy')
+  if (watches) await browser.show()
+  pages[0]!.hangs = true
+  await browser.navigate('https://example.com/next')
+  expect([pages.length, browser.getState().isVisible]).toEqual([2, watches])
+})
