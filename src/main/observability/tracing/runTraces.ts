@@ -127,7 +127,7 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
         ...(!above && {
           ...machine,
           ...identityFacts(identity),
-          ...rootFacts(context, local && sources.serverFacts(local)),
+          ...rootFacts(context),
         }),
       },
     })
@@ -138,6 +138,8 @@ export function createRunTraces(spans: SpanExport, sources: TraceSources) {
       step: (stepName, work) => inSpan(spans.startSpan(stepName, { parent: run }), work),
       modelCall(callName) {
         const calledAt = Date.now()
+        // Not earlier: for its model the run may have had another server started.
+        if (!above && local) run.set(rootFacts(context, sources.serverFacts(local)))
         const span = spans.startSpan(callName, {
           parent: run,
           type: 'LLM',

@@ -12,7 +12,7 @@ import { traceOfRun } from '../../artifact/run/traceOfRun.ts'
 import { cloudModel, createChatWorld, localModel, turnRequest } from '../../chat/testWorld.ts'
 import { createChatToolActivities } from '../../chat/tools/activities.ts'
 import { createMediaTools } from '../../chat/tools/mediaTools.ts'
-import { callStats, createRunSpeeds } from './traceFacts.ts'
+import { callStats, createRunSpeeds, type ServerFacts } from './traceFacts.ts'
 import { createTracing } from './tracing.ts'
 
 let folder: string
@@ -29,11 +29,11 @@ afterEach(() => Promise.all([collector.stop(), server.stop()]))
 const put = (name: string, content: unknown) =>
   writeFileSync(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content))
 
-const open = () =>
+const open = (serverFacts: () => ServerFacts = () => ({ backendVersion: 'b10666' })) =>
   createTracing({
     configFolder: () => folder,
     version: '1.2',
-    serverFacts: () => ({ backendVersion: 'b10666' }),
+    serverFacts,
     computeWindowSince: () => undefined,
     computeAttributes: () => ({}),
     computeMetadata: () => ({}),
@@ -67,6 +67,20 @@ test('the first file that can be used counts, and no warning tells a key', () =>
     'ignoring laminar.localhost.jso',
   ])
   expect(warnings.join()).not.toMatch(/secret/)
+})
+
+test('a trace names the server that answered, not the one that ran before', async () => {
+  put('laminar.dev.json', { projectApiKey: 'k', baseUrl: 'http://127.0.0.1', httpPort: collector.port })
+  let serverArgs = '--model old'
+  const tracing = open(() => ({ serverArgs }))
+  await tracing.start()
+  const run = tracing.traces()!.startRun('turn', { describe: () => ({ context: { backend: 'llamaCPP' } }) })
+  await run.step('model.load', async () => void (serverArgs = '--model new'))
+  run.modelCall('call').end({ stats: {} })
+  run.end()
+  await tracing.stop()
+  const root = collector.spans.find(({ name }) => name === 'turn')
+  expect(root?.attributes).toMatchObject({ 'lmnr.association.properties.metadata.serverArgs': '--model new' })
 })
 
 test('one trace holds a whole turn: calls with their speeds, tools, and what they set off', async () => {
