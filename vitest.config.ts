@@ -24,7 +24,7 @@ const applicationTests = (name: string, timeout: number) => ({
   ...patience,
   testTimeout: timeout,
   hookTimeout: timeout,
-  setupFiles,
+  setupFiles: [...setupFiles, 'tests/failedWindows.ts'],
 })
 
 export default defineConfig({

@@ -68,6 +68,9 @@ export interface App {
   stop(): Promise<void>
 }
 
+/** Those that run now. */
+export const openApps = new Set<Pick<App, 'page' | 'output'>>()
+
 export async function startApp({ env = {}, fresh = false, prepare }: AppOptions = {}): Promise<App> {
   const folders = await createFolders()
   try {
@@ -90,8 +93,11 @@ async function openApp(folders: AppFolders, env: Record<string, string>): Promis
     await main.printed('startup step: initializing event handlers')
     const browser = await connect(folders, main.process)
     const page = await findWindow(browser)
+    const shown = { page, output: main.output }
+    openApps.add(shown)
 
     async function end() {
+      openApps.delete(shown)
       const endedBefore = hasEnded(main.process)
       const [{ code, signal }] = await Promise.all([main, ...startedAgain].map(endMain))
       await browser.close()
