@@ -139,10 +139,10 @@ export interface ShellWindow {
   clearClipboard(): Promise<void>
   openDeveloperTools(): Promise<void>
   /**
-   * Ends the unpacked pictures that the page doesn't show, of which the browser keeps hundreds of megabytes. `wholly`: what its
-   * scripts have dropped as well, for which the page stands still for a moment.
+   * Ends what the page has dropped, and the unpacked pictures that it doesn't show: by itself the browser keeps them while there
+   * is memory. The page may stand still for a moment.
    */
-  releaseMemory(wholly: boolean): Promise<void>
+  releaseMemory(): Promise<void>
 }
 
 export interface SchemeRequest {

@@ -12,7 +12,7 @@ import { fillHeavyHome } from './heavyHome.ts'
 
 const STARTS = amount(5, 1)
 const TURNS = amount(300, 5)
-const PAUSE_MS = amount(15_000, 0)
+const PAUSE_MS = amount(35_000, 0)
 const FELT = 'felt above 100 ms'
 
 interface Stores {

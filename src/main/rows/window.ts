@@ -84,10 +84,10 @@ export function buildWindowSendRegistry(deps: WindowSendDeps): SendHandlers<type
     ondragstart: ({ sender }, url) =>
       withFile(url, (path) => deps.startFileDrag(sender, path, join(deps.externalRes, 'cam.png'))),
     openDevTools: () => inBackground('Developer tools error', getWin()?.openDeveloperTools()),
-    leftAlone(_context, isLong) {
-      inBackground('Memory was not released', getWin()?.releaseMemory(isLong))
+    leftAlone() {
+      inBackground('Memory was not released', getWin()?.releaseMemory())
       // The only kind that also gives the memory back to the system.
-      if (isLong) void globalThis.gc?.({ type: 'major', execution: 'async', flavor: 'last-resort' })
+      void globalThis.gc?.({ type: 'major', execution: 'async', flavor: 'last-resort' })
     },
     openUrl(_context, url) {
       if (['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')) deps.openExternal(url)

@@ -235,8 +235,8 @@ export function createShellWindow(
     async openDeveloperTools() {
       await browser.send('Target.openDevTools', { targetId })
     },
-    async releaseMemory(wholly) {
-      await page.send('Memory.simulatePressureNotification', { level: wholly ? 'critical' : 'moderate' })
+    async releaseMemory() {
+      await page.send('Memory.simulatePressureNotification', { level: 'critical' })
     },
   }
 

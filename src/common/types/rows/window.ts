@@ -43,8 +43,8 @@ export const windowRows = {
 
   ondragstart: withOptions(send<[fileName: string]>(), { member: 'startDrag' }),
   openDevTools: send<[]>(),
-  /** The user has left the window alone. After a long while, whatever takes a moment may take it. */
-  leftAlone: send<[isLong: boolean]>(),
+  /** The user has left the window alone: whatever takes a moment may take it now. */
+  leftAlone: send<[]>(),
   openUrl: send<[url: string]>(),
   miniWindow: send<[]>(),
   saveImage: send<[url: string]>(),
