@@ -22,12 +22,21 @@ interface AnswerRouterOptions extends Pick<HeldAnswersOptions, 'journal' | 'down
 const FIXED_ON_DESKTOP = ['missing-folder', 'settings-problems']
 
 export function createAnswerRouter({ sessions, questions, speech, log, ...holding }: AnswerRouterOptions) {
-  const held = createHeldAnswers({ ...holding, log, tell, confirm })
+  const held = createHeldAnswers({ ...holding, log, tell, post, confirm })
   /** By session, the last Answer that waits for a speech model: what comes after it must not overtake it. */
   const behindDownload = new Map<string, Promise<void>>()
 
+  async function post(adapter: ChannelAdapter, text: string, meta?: InboundMeta): Promise<boolean> {
+    try {
+      return (await adapter.post(adapter.formatMarkdown(text), meta)).success
+    } catch (error) {
+      log('answerRouter: confirmation failed:', error)
+      return false
+    }
+  }
+
   function tell(adapter: ChannelAdapter, text: string, meta?: InboundMeta): void {
-    adapter.post(adapter.formatMarkdown(text), meta).catch((error) => log('answerRouter: confirmation failed:', error))
+    void post(adapter, text, meta)
   }
 
   function confirm({ adapter, title, meta }: Answer, result: AnswerSendResult): void {

@@ -52,17 +52,20 @@ export interface HeldAnswersOptions {
   /** Where an agent's download is asked about; null: only on the computer. */
   downloadQuestionChannel(): ChannelKind | null
   tell(adapter: ChannelAdapter, text: string, meta?: InboundMeta): void
+  /** The same, and whether the channel has taken it. */
+  post(adapter: ChannelAdapter, text: string, meta?: InboundMeta): Promise<boolean>
   confirm(answer: Answer, result: AnswerSendResult): void
   log(message: string, error: unknown): void
 }
 
 const BUSY = ['busy', 'task-locked']
 
-export function createHeldAnswers({ journal, downloadQuestionChannel, tell, confirm, log }: HeldAnswersOptions) {
+export function createHeldAnswers({ journal, downloadQuestionChannel, tell, post, confirm, log }: HeldAnswersOptions) {
   const held = new Map<string, Answer>()
   /** First sends whose answer is on its way, and whether the session's turn has ended meanwhile. */
   const attempts = new Map<string, { turnEnded: boolean }>()
   let lost = readLost()
+  const hearing = new Set<ChannelKind>()
   let heard: { sessions: AnswerSessions; stop(): void } | undefined
   let isClosing = false
 
@@ -180,13 +183,17 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, conf
       isClosing = true
       heard?.stop()
     },
-    /** The channel is up: it hears what the last close of the application has lost there. */
-    channelReady(adapter: ChannelAdapter): void {
-      const notes = lost.filter(({ channel }) => channel === adapter.kind)
-      if (notes.length === 0) return
-      lost = lost.filter(({ channel }) => channel !== adapter.kind)
-      writeJournal()
-      for (const { title, meta } of notes) tell(adapter, t('AGENT_ANSWER_HELD_APP_CLOSED', { title }), meta)
+    /** The channel hears what the last close of the application has lost there. What it doesn't take yet is kept for the next time. */
+    async channelReady(adapter: ChannelAdapter): Promise<void> {
+      const { kind } = adapter
+      if (hearing.has(kind)) return
+      hearing.add(kind)
+      for (const note of lost.filter(({ channel }) => channel === kind)) {
+        if (!(await post(adapter, t('AGENT_ANSWER_HELD_APP_CLOSED', { title: note.title }), note.meta))) break
+        lost = lost.filter((one) => one !== note)
+        writeJournal()
+      }
+      hearing.delete(kind)
     },
   }
 }

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import type { ChannelKind, ChannelPrefsFlags, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
+import { heldAnswerJournal, type HeldAnswerNote } from '../../lib/channels/heldAnswers.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
@@ -34,12 +35,17 @@ async function open({
   services = [service('llamacpp-backend'), own] as ApiServiceInformation[],
   /** Of an earlier window. */
   kept = '{}',
+  /** Agents that never got what was said to them. */
+  lostAnswers = [] as HeldAnswerNote[],
 } = {}) {
   vi.useRealTimers()
   let waiting: HomeAgentInboundMessage[] = []
   const said: string[] = []
   const window = await openChatWindow({
-    before: () => localStorage.setItem('homeAgent', kept),
+    before() {
+      localStorage.setItem('homeAgent', kept)
+      heldAnswerJournal.save(lostAnswers)
+    },
     services,
     presets: [chatPreset('Assistant'), chatPreset('Home Agent'), comfyPreset('Fast')],
     answers: {
@@ -241,6 +247,29 @@ test('whoever waits hears of a sudden end also when the service comes after the 
   host.emit({ type: 'service', info: own })
   await wait(5000)
   expect(said).toEqual(['post: ⏹ Stopped — Zembrix closed.'])
+})
+
+test('what was lost is told once the channel can take it, however long that takes', async () => {
+  const { host, said, wait } = await open({
+    kept: JSON.stringify({ unanswered: { telegram: { chatId: '7' } } }),
+    lostAnswers: [{ channel: 'telegram', title: 'Garden' }],
+    services: [service('llamacpp-backend'), { ...own, status: 'starting' }],
+  })
+  let isRunning = false
+  host.answer({
+    'channel:inject': () => new Promise((resolve) => setTimeout(() => resolve({ status: 'ok' }), 5000)),
+    'channel:send'(_kind, _action, { text }) {
+      if (!isRunning) return { success: false, error: 'Telegram is not connected to anybody yet' }
+      said.push(String(text))
+      return { success: true }
+    },
+  })
+  host.emit({ type: 'service', info: own })
+  await wait(4500)
+  expect(said).toEqual([])
+  isRunning = true
+  await wait(10_000)
+  expect(said).toEqual([expect.stringContaining('Garden'), '⏹ Stopped — Zembrix closed.'])
 })
 
 test('a service that is away for a moment takes no message with it', async () => {

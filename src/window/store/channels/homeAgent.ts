@@ -191,7 +191,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     )
   }
 
-  async function inject(kind: ChannelKind): Promise<void> {
+  async function inject(kind: UsableChannel): Promise<void> {
     const { requiredSecrets, identityField } = CHANNEL_FIELD_SPEC[kind]
     const { config } = channels.value[kind]
     if (!isAvailable.value || requiredSecrets.some((name) => !config[name])) return
@@ -199,7 +199,10 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     const fields = { ...config, kind, ...(identity && { [identityField]: identity }) }
     try {
       const { status, error } = await hostApi.homeAgent.channel.inject(kind, fields)
-      if (status !== 'error') return
+      if (status !== 'error') {
+        if (channels.value[kind].active) inbound.tellWhatWasLost(adapters[kind])
+        return
+      }
       reportSilently(`homeAgent: starting ${kind} failed`, new Error(error))
       // Another program may have its port by now. Messengers fail later, when they are reached.
       if (kind === 'local-web' && channels.value[kind].active) toast.error(t('CHANNEL_SETUP_LAN_START_FAILED'))

@@ -63,6 +63,12 @@ export function createInbound(options: InboundOptions) {
   const due = new Set<ChannelKind>()
   const dropped = new Map<ChannelKind, HomeAgentInboundMessage[]>()
 
+  /** What the last end of the application has cost the channel. One that can't take it yet is told again. */
+  function tellWhatWasLost(adapter: ChannelAdapter): void {
+    void router.channelReady(adapter)
+    void unanswered.tellLost(adapter)
+  }
+
   /** Never rejects. One at a time, so that messages keep their order. */
   async function poll(adapter: ChannelAdapter): Promise<void> {
     const { kind } = adapter
@@ -72,8 +78,7 @@ export function createInbound(options: InboundOptions) {
     try {
       // Else a message could begin a new thread, since its own isn't there yet.
       await useConversations().whenEarlierLoaded()
-      router.channelReady(adapter)
-      void unanswered.tellLost(adapter)
+      tellWhatWasLost(adapter)
       // Takes until somebody writes, or half a minute.
       messages = await hostApi.homeAgent.channel.poll(kind)
       // Switched off meanwhile: later it would be an old command.
@@ -152,7 +157,7 @@ export function createInbound(options: InboundOptions) {
         )
       }
       // Else the service is away for a moment, and the rest goes on when it is back.
-      if (!queues.get(kind)?.length) unanswered.clear(kind)
+      if (!queues.get(kind)?.length) unanswered.allAnswered(kind)
     } finally {
       draining.delete(kind)
     }
@@ -229,6 +234,7 @@ export function createInbound(options: InboundOptions) {
 
   return {
     poll,
+    tellWhatWasLost,
     forget(kind: ChannelKind): void {
       queues.delete(kind)
       if (!draining.has(kind)) unanswered.clear(kind)

@@ -15,28 +15,50 @@ export function setUpUnanswered(storageKey: string) {
   const unanswered = ref<Partial<Record<ChannelKind, InboundMeta>>>({})
   persistPick(storageKey, { unanswered })
   const lost = { ...unanswered.value }
+  const hearing = new Set<ChannelKind>()
 
   function clear(kind: ChannelKind): void {
     delete lost[kind]
     delete unanswered.value[kind]
   }
 
-  async function tell(adapter: ChannelAdapter, meta: InboundMeta | undefined): Promise<void> {
-    if (!meta) return
-    clear(adapter.kind)
-    await adapter
-      .post(adapter.formatMarkdown(t('CHANNEL_QUESTION_APP_CLOSED')), meta)
-      .catch((error) => reportSilently('homeAgent: telling of a lost message failed', error))
+  /** Whether the channel has taken it. */
+  async function tell(adapter: ChannelAdapter, meta: InboundMeta): Promise<boolean> {
+    try {
+      return (await adapter.post(adapter.formatMarkdown(t('CHANNEL_QUESTION_APP_CLOSED')), meta)).success
+    } catch (error) {
+      reportSilently('homeAgent: telling of a lost message failed', error)
+      return false
+    }
   }
 
   return {
     /** Somebody waits there from now on. */
     add: (kind: ChannelKind, meta: InboundMeta = {}) => void (unanswered.value[kind] = meta),
-    /** Everybody there has an answer, or knows that none comes. */
+    /** Everybody who has written there since the start has an answer. */
+    allAnswered(kind: ChannelKind): void {
+      if (unanswered.value[kind] !== lost[kind]) delete unanswered.value[kind]
+    },
+    /** Nobody waits there any more. */
     clear,
-    /** Whom the last end of the application surprised. */
-    tellLost: (adapter: ChannelAdapter) => tell(adapter, lost[adapter.kind]),
+    /** Whom the last end of the application surprised. A channel that doesn't take it yet hears it the next time. */
+    async tellLost(adapter: ChannelAdapter): Promise<void> {
+      const { kind } = adapter
+      const meta = lost[kind]
+      if (!meta || hearing.has(kind)) return
+      hearing.add(kind)
+      const hasHeard = await tell(adapter, meta)
+      hearing.delete(kind)
+      if (!hasHeard) return
+      // Somebody may have written meanwhile, and waits now.
+      if (unanswered.value[kind] === meta) delete unanswered.value[kind]
+      delete lost[kind]
+    },
     /** Whoever waits now. */
-    tellWaiting: (adapter: ChannelAdapter) => tell(adapter, unanswered.value[adapter.kind]),
+    async tellWaiting(adapter: ChannelAdapter): Promise<void> {
+      const meta = unanswered.value[adapter.kind]
+      clear(adapter.kind)
+      if (meta) await tell(adapter, meta)
+    },
   }
 }
