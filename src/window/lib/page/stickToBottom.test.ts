@@ -10,7 +10,7 @@ function makePanel(
   let scrollHeight = height
   let scrollTop = 0
   Object.defineProperties(panel, {
-    clientHeight: { value: 100 },
+    clientHeight: { value: 100, configurable: true },
     scrollHeight: { get: () => scrollHeight },
     scrollTop: {
       get: () => scrollTop,
@@ -106,6 +106,19 @@ test.each(['before', 'after'])(
     expect([panel.scrollTop, following.value]).toEqual([500, true])
   },
 )
+
+test('it goes on following when it becomes higher while its content grows', async () => {
+  const panel = makePanel(1000)
+  const { following } = effectScope().run(() => useStickToBottom(shallowRef(panel)))!
+  await nextTick()
+  panel.grow(1000)
+  Object.defineProperty(panel, 'clientHeight', { value: 300 })
+  panel.setHeight(3000)
+  // The browser has gone up to the end of what was there.
+  panel.userScrolls(700)
+  sizesChanged(panel)
+  expect([panel.scrollTop > 700, following.value]).toEqual([true, true])
+})
 
 test('who has scrolled up keeps the line that they read, with larger letters and with smaller ones', async () => {
   const panel = makePanel(1000)

@@ -58,10 +58,12 @@ export function useStickToBottom(panel: Ref<HTMLElement | null | undefined>): St
     // Content that has become shorter ends above what was seen: the browser has scrolled up to its end, not the user.
     const isShorter = element.scrollHeight < lastHeight
     if (isShorter && element.scrollTop >= end - 1) keepPlace(element)
+    // The same with a panel that has become higher, such as when a long question has left its field.
+    const seenEnd = lastHeight - element.clientHeight
     const distance = end - element.scrollTop
     showScrollButton.value = distance > SHOW_BUTTON_THRESHOLD_PX
     if (distance <= FOLLOW_THRESHOLD_PX) following.value = true
-    else if (element.scrollTop < lastTop - 1 && !isShorter) following.value = false
+    else if (element.scrollTop < Math.min(lastTop, seenEnd) - 1 && !isShorter) following.value = false
     remember(element)
     place = following.value ? undefined : findPlace(element)
   }
