@@ -332,7 +332,7 @@ test('a browser that dies tells its windows, and dies with the process that star
   const events: unknown[] = []
   window.on('crashed', (details) => events.push(details.reason))
   const closed = new Promise<void>((resolve) => window.on('closed', resolve))
-  process.kill(browserProcesses(options.profileFolder)[0], 'SIGKILL')
+  process.kill(browserProcesses(options.profileFolder, { isMain: true })[0], 'SIGKILL')
   await closed
   expect(events).toEqual(['browser-ended'])
 
@@ -413,9 +413,10 @@ test('an unseen page reads the web and gives nothing away', async () => {
 })
 
 /** The first is the browser itself. */
-function browserProcesses(profileFolder: string): number[] {
+/** Its helpers have a type. Numbers begin anew at some time, so they tell nothing of who came first. */
+function browserProcesses(profileFolder: string, { isMain = false } = {}): number[] {
   return execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' })
     .split('\n')
-    .filter((line) => line.includes(`--user-data-dir=${profileFolder}`))
+    .filter((line) => line.includes(`--user-data-dir=${profileFolder}`) && !(isMain && line.includes('--type=')))
     .map((line) => Number.parseInt(line))
 }
