@@ -7,6 +7,6 @@ const GIVES_BACK = 'MALLOC_MMAP_THRESHOLD_=131072'
 export function applicationCommand(dist: string): string[] {
   // Room for what it makes while it starts: otherwise it stops several times to clean up. It gives the room back when the
   // user pauses.
-  const main = [process.execPath, '--min-semi-space-size=16', '--expose-gc', join(dist, 'main.js')]
+  const main = [process.execPath, '--min-semi-space-size=16', join(dist, 'main.js')]
   return process.platform === 'linux' ? ['/bin/sh', join(dist, 'headStart.sh'), 'env', GIVES_BACK, ...main] : main
 }

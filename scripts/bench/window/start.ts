@@ -25,6 +25,8 @@ const ROUNDS = amount(10, 1)
 /** The programs of the start before are still ending, and would take their share of the next. */
 const PAUSE_MS = amount(1000, 0)
 const REST_MS = amount(20_000, 200)
+/** After half a minute of it the memory is tidied up, once. */
+const SETTLING_MS = amount(45_000, 15_000)
 
 export async function bench(): Promise<BenchRow[]> {
   const folders = await createFolders()
@@ -137,7 +139,7 @@ async function findPage(
 async function measureRest(folders: AppFolders) {
   const main = startMain(folders)
   await main.printed('startup step: ready')
-  await delay(15_000)
+  await delay(SETTLING_MS)
   const before = await cpuMilliseconds(main.process.pid)
   await delay(REST_MS)
   const used = (await cpuMilliseconds(main.process.pid)) - before
