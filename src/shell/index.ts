@@ -2,6 +2,7 @@
  * The desktop shell: windows without a browser of our own. It starts the browser that the user has, as a part of this
  * process, and steers it over a pipe; nothing in front of this module could tell which browser that is.
  */
+import { settlesWithin } from '../common/lib/settlesWithin.ts'
 import { requireBrowser } from './browser/findBrowser.ts'
 import { takeHeadStart } from './browser/headStart.ts'
 import { hasDisplay, openAppWindow, prepareBrowser, runBrowser, type BrowserOptions } from './browser/launchBrowser.ts'
@@ -10,7 +11,6 @@ import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
 import { proxyAddress } from './requests/proxySignIn.ts'
-import { settlesWithin } from './settlesWithin.ts'
 import { canDragFiles } from './system/open.ts'
 import type { Shell, ShellOptions } from './types.ts'
 import { createWindows } from './windows/windows.ts'

@@ -6,6 +6,7 @@
 import { access, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { originalOf, SMALL_FOLDER } from '../../common/lib/media/smallPictures.ts'
+import { TEMPORARY } from '../kernel/files/jsonFiles.ts'
 import { clearAfterKill } from '../kernel/files/replaceContent.ts'
 import { clearUnfinished, unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import {
@@ -19,9 +20,6 @@ import {
 } from './userDataPaths.ts'
 
 const DAY_MS = 86_400_000
-
-/** As jsonFiles.ts names them: process, then time. */
-const TEMPORARY = /\.\d+\.(\d+)\.tmp$/
 
 /** As hostShell.ts names it. */
 const COMMAND_OUTPUT = /[\\/]zembrix-output-[\da-f-]{36}$/

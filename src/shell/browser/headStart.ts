@@ -8,7 +8,7 @@ import { Socket } from 'node:net'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
-import { settlesWithin } from '../settlesWithin.ts'
+import { settlesWithin } from '../../common/lib/settlesWithin.ts'
 import { connectDevTools } from './devTools.ts'
 import { isSnap, keepOutput, type BrowserCommand, type BrowserExit, type RunningBrowser } from './launchBrowser.ts'
 

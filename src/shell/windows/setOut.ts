@@ -3,7 +3,7 @@
  * asked for its first page before anybody could answer shows a page of its own, and may take commands only once another
  * one has come: the bridge would wait for the document, and the document for the bridge. An empty page ends that.
  */
-import { settlesWithin } from '../settlesWithin.ts'
+import { settlesWithin } from '../../common/lib/settlesWithin.ts'
 
 interface FirstDocument {
   /** Settles when every later document gets the bridge. */

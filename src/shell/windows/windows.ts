@@ -3,9 +3,9 @@
  * known when the browser reports it. Whatever else opens in this browser was opened by nobody here, such as the
  * browser's own "new window" shortcut, and is closed again.
  */
+import { settlesWithin } from '../../common/lib/settlesWithin.ts'
 import type { DevTools } from '../browser/devTools.ts'
 import { emptyPageUrl } from '../requests/addresses.ts'
-import { settlesWithin } from '../settlesWithin.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../types.ts'
 import {
   answerFirstQuestions,

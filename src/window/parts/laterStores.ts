@@ -92,7 +92,7 @@ export interface LaterStores {
     height: number
     /** Of the active preset; writing `current` saves it. */
     comfyInputs: readonly ComfyDynamicInputWithCurrent[]
-    addGalleryItem(item: MediaItem): void
+    addReferenceImage(imageUrl: string, mode: 'imageEdit' | 'video'): void
     /** Takes over what is stored for the active preset. */
     loadSettingsForActivePreset(): Promise<void> | void
     generatedImages: readonly MediaItem[]

@@ -167,7 +167,7 @@ export function quietStores(): LaterStores {
       width: 0,
       height: 0,
       comfyInputs: [],
-      addGalleryItem: nothing,
+      addReferenceImage: nothing,
       loadSettingsForActivePreset: nothing,
       generatedImages: [],
       selectedGeneratedImageId: null,

@@ -82,6 +82,9 @@ export async function atomicWrite(
   await flushFolder(dirname(file))
 }
 
+/** What such a name ends in, with the time. */
+export const TEMPORARY = /\.\d+\.(\d+)\.tmp$/
+
 /** Process, then time: whoever finds it later can tell how old it is. */
 export function temporaryName(file: string): string {
   return `${file}.${process.pid}.${Date.now()}.tmp`

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, type Stats } from 'node:fs'
 import { access, open, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
-import { atomicWrite, temporaryName } from './jsonFiles.ts'
+import { atomicWrite, temporaryName, TEMPORARY } from './jsonFiles.ts'
 import { noteUnfinished } from './unfinished.ts'
 
 interface ReplaceOptions {
@@ -19,7 +19,6 @@ interface ReplaceOptions {
   unfinishedNotes: string
 }
 
-const TEMPORARY = /\.\d+\.\d+\.tmp$/
 const BEFORE = /\.before-[\da-f-]{36}$/
 const LONGEST_CHANGE_MS = 10_000
 

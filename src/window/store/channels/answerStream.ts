@@ -3,6 +3,7 @@
  * two drafts, in their order, each below the words that led up to it.
  */
 import { extractToolMedia } from '../../../common/lib/chat/tools/toolMedia.ts'
+import { settlesWithin } from '../../../common/lib/settlesWithin.ts'
 import type { ToolMedia, ZmbxUiMessage, ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import type { RawPart } from '../../lib/channels/adapter.ts'
 import type { Place } from './place.ts'
@@ -124,7 +125,10 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
       clearInterval(timer)
       whole = partsOfTurn()
       queueMedia(whole)
-      await settledWithin(LAST_WORDS_WAIT_MS, media)
+      await settlesWithin(
+        media.catch(() => {}),
+        LAST_WORDS_WAIT_MS,
+      )
       isStopped = true
       const rest = adapter.formatFinal(between(whole, settled))
       words = words.catch(() => {}).then(() => draft.finalize(rest))
@@ -132,16 +136,6 @@ export function streamAnswer(place: Place, { messages, sendMedium, log }: Answer
       await media
     },
   }
-}
-
-function settledWithin(ms: number, work: Promise<void>): Promise<void> {
-  return new Promise((resolve) => {
-    const patience = setTimeout(resolve, ms)
-    void work.finally(() => {
-      clearTimeout(patience)
-      resolve()
-    })
-  })
 }
 
 function lastAnswer(messages: readonly ZmbxUiMessage[]): ZmbxUiMessage | undefined {

@@ -120,6 +120,14 @@ export function setUpGallery() {
     )
   }
 
+  /** A picture from outside, which the next run starts from. It can be chosen again later. */
+  function addReferenceImage(imageUrl: string, mode: 'imageEdit' | 'video'): void {
+    const id = crypto.randomUUID()
+    const origin = { fromImageGen: true, settings: {}, createdAt: Date.now() }
+    addGalleryItem({ id, type: 'image', mode, state: 'done', imageUrl, ...origin })
+    selections[mode].value = id
+  }
+
   async function copyImageAsInputForMode(item: MediaItem, mode: ArtifactRunMode): Promise<void> {
     const copy: MediaItem = { ...item, id: crypto.randomUUID(), createdAt: Date.now(), mode }
     if (isImage(copy)) {
@@ -189,6 +197,7 @@ export function setUpGallery() {
       selectedVideoId,
       mediaRecordsHydrated,
       addGalleryItem,
+      addReferenceImage,
       updateImage,
       setBlocked,
       removeItems,

@@ -31,8 +31,11 @@ test('a picture that was taken over for editing fills the place that needs one, 
   const chosen = () => panel.comfyInputs.map(({ current }) => current || null)
   const choose = async (id: string, fromImageGen: boolean) => {
     const imageUrl = `zmbx-media://media/input/${id}.png`
-    panel.addGalleryItem({ id, type: 'image', state: 'done', mode: 'imageEdit', imageUrl, fromImageGen, settings: {} })
-    panel.selectedEditedImageId = id
+    if (fromImageGen) panel.addReferenceImage(imageUrl, 'imageEdit')
+    else {
+      panel.addGalleryItem({ id, type: 'image', state: 'done', mode: 'imageEdit', imageUrl, settings: {} })
+      panel.selectedEditedImageId = id
+    }
     await flushPromises()
     return imageUrl
   }

@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { failure } from '../../../common/lib/codedTexts.ts'
-import type { ComfyDynamicInputWithCurrent, MediaItem } from '../../../common/types/media.ts'
+import type { ComfyDynamicInputWithCurrent } from '../../../common/types/media.ts'
 import { documentProblems } from '../../../common/types/rag.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { quietStores, standIn } from '../../testing/standIns.ts'
@@ -195,11 +195,11 @@ test('documents are for the conversation in which they were attached', async () 
 
 test('a picture becomes the reference of an image mode, which then edits it, if the preset takes one', async () => {
   const input = { type: 'image' } as ComfyDynamicInputWithCurrent
-  const gallery: MediaItem[] = []
+  const gallery: string[][] = []
   const imagePanel = {
     ...quietStores().imagePanel,
     comfyInputs: [input],
-    addGalleryItem: (item: MediaItem) => void gallery.push(item),
+    addReferenceImage: (...added: string[]) => void gallery.push(added),
   }
   const { attachments } = await open({
     presets: [comfyPreset('Draft Image'), comfyPreset('Edit', { category: 'edit-images' })],
@@ -211,9 +211,7 @@ test('a picture becomes the reference of an image mode, which then edits it, if 
   await expect.poll(() => gallery).toHaveLength(1)
   const url = 'zmbx-media://media/input/1.png'
   expect([input.current, prompt.currentMode]).toEqual([url, 'imageEdit'])
-  expect(gallery).toMatchObject([
-    { id: imagePanel.selectedEditedImageId, mode: 'imageEdit', imageUrl: url, fromImageGen: true },
-  ])
+  expect(gallery).toEqual([[url, 'imageEdit']])
 
   imagePanel.comfyInputs = []
   await attachments.drop([png('a.png')])

@@ -1,6 +1,5 @@
 /** Puts a picture from outside into the workflow of an image mode, and into its gallery. */
 import { codedTextOf } from '../../../common/lib/codedTexts.ts'
-import type { ArtifactRunMode } from '../../../common/types/media.ts'
 import { say } from '../../lib/codedTexts.ts'
 import { asReferencePicture } from '../../lib/images/drawing.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
@@ -29,19 +28,7 @@ export async function attachReference(file: File): Promise<void> {
     )
     input.current = imageUrl
 
-    const mode: ArtifactRunMode = prompt.currentMode === 'video' ? 'video' : 'imageEdit'
-    const id = crypto.randomUUID()
-    imagePanel.addGalleryItem({
-      id,
-      type: 'image',
-      mode,
-      state: 'done',
-      imageUrl,
-      fromImageGen: true,
-      settings: {},
-      createdAt: Date.now(),
-    })
-    imagePanel[mode === 'video' ? 'selectedVideoId' : 'selectedEditedImageId'] = id
+    imagePanel.addReferenceImage(imageUrl, prompt.currentMode === 'video' ? 'video' : 'imageEdit')
     if (prompt.currentMode === 'imageGen') prompt.setCurrentMode('imageEdit')
   } catch (error) {
     useErrors().report(error, {
