@@ -68,7 +68,7 @@ test('pictures are taken for what their bytes are, and half a one is refused wit
   const paths = Object.keys(files).map((name) => join(app.folders.home, name))
   for (const [index, content] of Object.values(files).entries()) await writeFile(paths[index], content)
   await page.locator('#file-attachment').setInputFiles(paths)
-  await page.getByText('Could not attach cut.jpg. The picture is damaged, incomplete').waitFor()
+  await page.getByText('Could not attach cut.jpg. The image is damaged, incomplete').waitFor()
   await askAndWait(page, 'Which colour is this?')
   const sent = [...(await received()).matchAll(/data:image\/png;base64,([^"\\]+)/g)].slice(-5)
   const sizes = sent.map(async ([, data]) => {

@@ -321,7 +321,7 @@ speechTest(
     await page.getByText('Speech To Text').last().click()
     const transcripts = () => page.getByText('What can you see from the lighthouse?', { exact: true }).count()
     const before = await transcripts()
-    await button('Try again what failed').click()
+    await button('Retry what failed').click()
     await expect.poll(transcripts).toBe(before + 1)
     await page.locator('#mode-button-chat').click()
     expect(await page.getByText('Spoken, but not written down yet').count()).toBe(0)

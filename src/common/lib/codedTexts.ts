@@ -21,18 +21,18 @@ export const ENGLISH = {
   'answer/web-page': "The server answered with a web page instead of a model's answer. Check its address.",
   'answer/no-stream': 'The server did not stream its answer, so it could not be read.',
   'answer/unreadable': "The server sent something that can't be read as an answer.",
-  'answer/format': 'The model lost its format in the middle of the answer, and the rest could not be read. Ask again.',
+  'answer/format': "The model's answer became garbled halfway, and the rest could not be read. Ask again.",
   'answer/too-long':
     'The conversation has {needed} tokens and the model takes {size}. Raise the context size in the settings, or start a new chat.',
   'answer/tools-too-long':
     'The tools of “{server}” alone have about {needed} tokens, and the model takes {size}. Stop this MCP server, or raise the context size in the settings.',
   'answer/too-long-there':
     'The conversation has {needed} tokens and the model takes {size}. Choose a model that takes more, or start a new chat.',
-  'answer/no-eyes': 'This model can’t see pictures. Choose one that can, or remove the picture.',
+  'answer/no-eyes': 'This model can’t see images. Choose one that can, or remove the image.',
   'answer/no-tools': 'This model can’t use tools, and an agent can’t work without them. Choose one that can.',
   'answer/history-refused':
     'This model can’t go on with this conversation: it refuses what other models wrote in it. Start a new chat with it.',
-  'answer/key-unfit': 'The stored API key holds characters that no key has. Enter it again.',
+  'answer/key-unfit': "The stored API key contains characters that can't be part of a key. Enter it again.",
 
   /* servers that can't be used */
   'server/http': 'The server answered with HTTP {status}.',
@@ -120,16 +120,16 @@ export const ENGLISH = {
   'channel/telegram-refused': 'Telegram error: {reason} (token length: {length})',
   'channel/slack-refused': 'Slack auth.test failed: {reason}',
   'channel/slack-socket-off':
-    "Slack's Socket Mode is off for this app, so the Home Agent hears nothing. Switch it on in the app's settings at Slack, then send a test message in the Home Agent's setup.",
+    "Slack's Socket Mode is off for this app, so the Home Agent receives nothing. Switch it on in the app's settings at Slack, then send a test message in the Home Agent's setup.",
   'channel/slack-app-refused': "Slack refuses the app-level token ({reason}). Copy it again in the Home Agent's setup.",
 
   /* files */
   'file/disk-full': 'The disk is full.',
   'file/in-use': 'Another program is using the file.',
-  'file/no-right': 'Zembrix has no right to write there.',
+  'file/no-right': "Zembrix isn't allowed to write there.",
   'file/out-of-reach': "The folder can't be reached. If it lies on another drive, connect that drive.",
-  'picture/foreign-format': 'HEIC and TIFF pictures can’t be read here. Save it as a JPEG and attach that.',
-  'picture/damaged': 'The picture is damaged, incomplete or too large to be opened.',
+  'picture/foreign-format': 'HEIC and TIFF images can’t be read here. Save the image as a JPEG and attach that.',
+  'picture/damaged': 'The image is damaged, incomplete or too large to be opened.',
   'changes/not-saved': 'Your latest changes could not be saved in {folder}. {reason}',
   'settings/not-saved': 'Your settings could not be saved in {folder}. {reason}',
   'settings/unusable': "Some settings in {file} can't be used and have their defaults: {names}.",
@@ -158,7 +158,7 @@ export const ENGLISH = {
   /* documents, and a station's locks */
   'documents/not-searched': 'Your documents could not be searched, so the answer does without them. {reason}',
   'documents/nothing-found':
-    'Nothing in your documents matches this question, so the answer does without them. Try the words that they use.',
+    'Nothing in your documents matches this question, so the answer does without them. Try words that appear in them.',
   'station/no-way-out': 'Clicking this feature is disabled during demo.',
 
   /* what is going on */
@@ -180,7 +180,7 @@ export const ENGLISH = {
   'doing/read-prompt': 'Processing prompt… {percent} %',
   'doing/remember': 'Noting what to remember…',
   'doing/screenshot': 'Capturing screenshot…',
-  'doing/wait-for-provider': 'The provider takes no more for now. Waiting until {time}…',
+  'doing/wait-for-provider': "The provider isn't accepting more requests right now. Waiting until {time}…",
 } as const
 
 export type TextCode = keyof typeof ENGLISH

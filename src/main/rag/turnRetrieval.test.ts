@@ -76,7 +76,7 @@ test.each<[string, Partial<TurnRetrievalDeps>]>([
   expect(await answer).toEqual({ systemPrompt: 'Be brief.', sourceText: null })
   await ask()
   const notice =
-    'Nothing in your documents matches this question, so the answer does without them. Try the words that they use.'
+    'Nothing in your documents matches this question, so the answer does without them. Try words that appear in them.'
   expect([warnings, told]).toEqual([[], [notice]])
 })
 

@@ -424,7 +424,7 @@ test('documents become the thread’s knowledge, and a picture needs a model tha
   const { startTurn } = chat
   pretend(chat, { startTurn: (key) => ({ ...startTurn(key), modelSupportsVision: true }) })
   await hear({ text: 'Which house is this?', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
-  expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('The picture is damaged'), []])
+  expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('The image is damaged'), []])
 })
 
 test('a message that comes before the older threads are read waits for its own', async () => {

@@ -103,7 +103,7 @@ test('a picture that can’t be read is told with the reason, and the others are
   const { attachments, pending } = await open()
   const cut = new File([], 'cut.png', { type: 'image/png' })
   await expect(attachments.pick([png('a.png'), cut, png('b.png')])).rejects.toMatchObject({
-    userMessage: 'Could not attach cut.png. The picture is damaged, incomplete or too large to be opened.',
+    userMessage: 'Could not attach cut.png. The image is damaged, incomplete or too large to be opened.',
   })
   expect(pending()).toEqual(['a.png 1.png', 'b.png 2.png'])
 })

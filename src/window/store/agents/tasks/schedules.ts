@@ -9,6 +9,7 @@ import { nextSlotAfter, scheduleProblem, type ScheduleProblem } from '../../../l
 import { AGENT_PRESET } from '../../../lib/agents/sessionRecord.ts'
 import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
 import { stepPrompts } from '../../../lib/agents/steps.ts'
+import { presetDisplayName } from '../../../lib/presets/names.ts'
 import { isDemoModeActive } from '../../../lib/storage/demoAwareStorage.ts'
 import { t } from '../../../lib/texts.ts'
 import { useDialogStore } from '../../dialog.ts'
@@ -102,7 +103,9 @@ export function setUpSchedules({ list, runs, taskProblems, isBeingDeleted }: Sch
   }
 
   function refusalOf({ id, workspaceDir, settingsTemplate }: AgentTask, hasFolder: boolean): string | undefined {
-    if (!usePresets().presets.some(({ name }) => name === AGENT_PRESET)) return t('AGENT_TASK_PRESET_UNAVAILABLE')
+    if (!usePresets().presets.some(({ name }) => name === AGENT_PRESET)) {
+      return t('AGENT_TASK_PRESET_UNAVAILABLE', { preset: presetDisplayName(AGENT_PRESET) })
+    }
     const usesMcp = settingsTemplate.capabilities?.some((capability) => mcpServerIdOf(capability) !== undefined)
     const { serversLoaded, configError = '' } = useMcp()
     if (usesMcp && !serversLoaded) return t('AGENT_TASK_MCP_UNAVAILABLE', { error: configError })
