@@ -10,7 +10,7 @@ import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
 import { useConversations } from '../conversations.ts'
 import { usualPreset } from './startPreset.ts'
 
-interface PresetChoice {
+export interface PresetChoice {
   presetName: string
   variant: string | null
 }
@@ -53,8 +53,7 @@ export function setUpCoupling(loadSettings: () => void) {
   }
 
   /** Kept in memory; the turn that runs next stores it with the thread. */
-  function stampMetaForConversation(key: string): void {
-    const choice = resolvePresetForConversation(key)
+  function stampMetaForConversation(key: string, choice: PresetChoice | undefined): void {
     if (choice) conversations.setThreadMeta(key, { ...choice, kind: conversations.getThreadKind(key) })
   }
 

@@ -140,6 +140,33 @@ test('a question that comes before presets, models and speech are there waits fo
   ])
 })
 
+test.each(['another preset', 'another chat'])(
+  'a question keeps the preset that it was asked, also when %s is opened while it waits, and no local chat waits for the phone',
+  async (opened) => {
+    const list = Promise.withResolvers<void>()
+    const { turns, engine, chat, conversations } = await openChat({
+      presets: [
+        chatPreset('Assistant', { displayPriority: 9, systemPrompt: 'Assist.' }),
+        chatPreset('Writer', { systemPrompt: 'Write.' }),
+      ],
+      others: { models: { models: localModels, checkForChat: async () => [], whenReady: () => list.promise } },
+    })
+    Reflect.deleteProperty(laterStores, 'homeAgent')
+    vi.spyOn(parts.channels, 'load').mockReturnValue(new Promise(() => {}))
+    void turns.generate('Why?')
+    await flushPromises()
+    if (opened === 'another preset') chat.applyPresetToGlobals('Writer', null)
+    else conversations.activeKey = conversations.createConversation({ presetName: 'Writer' })
+    await flushPromises()
+    list.resolve()
+    await flushPromises()
+    expect([chat.systemPrompt, engine.requests]).toMatchObject([
+      'Write.',
+      [{ systemPrompt: expect.stringContaining('Assist.'), persist: { meta: { presetName: 'Assistant' } } }],
+    ])
+  },
+)
+
 test('what the model does is told from its chunks', async () => {
   const { turns, engine, key, labels } = await openChat()
   void turns.generate('Why?')

@@ -16,6 +16,7 @@ import { useModels } from '../../models/models.ts'
 import { usePresets } from '../../presets.ts'
 import { toast } from '../../toast.ts'
 import { backendToService, isLocalBackend } from '../backends.ts'
+import { useConversations } from '../conversations.ts'
 import { useTextInference } from '../textInference.ts'
 import type { OpenChat, TurnStart } from './openChat.ts'
 import { buildChatRagRequest } from './request/modelConfig.ts'
@@ -136,17 +137,21 @@ async function beginTurn(
 ): Promise<ChatTurnSettings> {
   const settings = useTextInference()
   const presets = usePresets()
+  // The user may click elsewhere while the rest is read.
+  const asked = until(() => presets.catalogLoaded).then(() => settings.resolvePresetForConversation(key))
   // The window may open before they are there, and the turn would run without its preset, model or documents.
   const known = Promise.all([
-    until(() => presets.catalogLoaded),
+    asked,
     useModels().whenReady(),
     settings.loadDocuments(),
-    // Without speech a turn has no tools for it; without the Home Agent its preset has no address.
-    Promise.allSettled([whenThere('speech'), whenThere('homeAgent')]),
+    // Its preset has its address from there.
+    useConversations().getThreadKind(key) === 'homeAgent' && Promise.allSettled([whenThere('homeAgent')]),
   ])
-  await abortable(known, signal)
-  const turn = settings.startTurn(key)
+  const [choice] = await abortable(known, signal)
+  const turn = settings.startTurn(key, choice)
   if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)
+  // A turn without speech has no tools for it.
+  await abortable(Promise.allSettled([whenThere('speech')]), signal)
   return turn
 }
 

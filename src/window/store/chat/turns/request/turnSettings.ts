@@ -7,7 +7,7 @@ import type { ScreenshotWindow } from '../../../../../common/types/hardware.ts'
 import type { ChatPreset } from '../../../../../common/types/preset.ts'
 import { useConversations } from '../../conversations.ts'
 import type { ChatSettings } from '../../settings/chatSettings.ts'
-import type { setUpCoupling } from '../../settings/coupling.ts'
+import type { PresetChoice, setUpCoupling } from '../../settings/coupling.ts'
 import { inferChat, type ChatInference } from '../../settings/inference.ts'
 import type { LiveSettings } from '../../settings/live.ts'
 import type { PresetSettingsPart } from '../../settings/perPreset.ts'
@@ -57,17 +57,20 @@ export function setUpTurns(
   }
 
   /**
-   * The first step of a turn. The conversation on screen gets the live settings, which are first brought in line with it; any
-   * other gets its own preset's, and the user's stay where they are.
+   * The first step of a turn. `asked` is what the conversation ran on when the question was sent. Where the screen still shows
+   * that, it gets the live settings; else the preset's own, and the user's stay where they are.
    */
-  function startTurn(conversationKey: string): ChatTurnSettings {
-    stampMetaForConversation(conversationKey)
-    if (conversationKey !== conversations.activeKey) {
-      const choice = resolvePresetForConversation(conversationKey)
-      const own = choice && settingsForPreset(choice.presetName, choice.variant)
+  function startTurn(
+    conversationKey: string,
+    asked: PresetChoice | undefined = resolvePresetForConversation(conversationKey),
+  ): ChatTurnSettings {
+    stampMetaForConversation(conversationKey, asked)
+    const isShown = conversationKey === conversations.activeKey
+    const shown = isShown ? ensureGlobalsMatchConversation(conversationKey) : undefined
+    if (asked && (shown?.presetName !== asked.presetName || shown.variant !== asked.variant)) {
+      const own = settingsForPreset(asked.presetName, asked.variant)
       if (own) return freeze(conversationKey, own.preset, own.settings)
     }
-    ensureGlobalsMatchConversation(conversationKey)
     return freeze(conversationKey, activePreset.value, settings)
   }
 
