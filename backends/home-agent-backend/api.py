@@ -5,7 +5,7 @@ import logging
 import re
 from collections.abc import Generator
 
-from channel import Channel, Refused
+from channel import Channel, ChannelRefused
 from relay import Relay
 from web_server import Call, Handler, Response, json_response
 
@@ -74,7 +74,7 @@ def _send(channel: Channel, wanted: list[str], payload: dict[str, object]) -> Re
                 return json_response({})
             case ['send', action] if action in ACTIONS:
                 return json_response(channel.send(action, payload))
-    except Refused as error:
+    except ChannelRefused as error:
         return json_response({'error': str(error), **({'code': error.code} if error.code else {})})
     except OSError as error:
         return json_response({'error': f'No connection: {error}'})
@@ -88,5 +88,5 @@ def _configure(channel: Channel, payload: dict[str, object]) -> dict[str, str]:
     fields = {name: str(value) for name, value in payload.items() if value is not None}
     try:
         return {'status': channel.configure(fields)}
-    except Refused as error:
+    except ChannelRefused as error:
         return {'status': 'error', 'error': str(error)}

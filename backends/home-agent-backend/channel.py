@@ -22,7 +22,7 @@ class Person(TypedDict):
     text: str
 
 
-class Refused(Exception):
+class ChannelRefused(Exception):
     """The messenger won't do it, however often it is asked."""
 
     def __init__(self, reason: str, code: str = '') -> None:

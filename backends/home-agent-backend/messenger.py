@@ -2,10 +2,10 @@
 
 import logging
 from abc import ABC, abstractmethod
-from threading import Event
+from threading import Event, Lock
 from typing import ClassVar
 
-from channel import Channel, Fields, Payload, Person, Refused, Trouble
+from channel import Channel, ChannelRefused, Fields, Payload, Person, Trouble
 from inbox import Inbox
 from outbox import Outbox
 
@@ -69,6 +69,10 @@ class Messenger(Channel):
     owner_field: ClassVar[str]
     _bot: Bot | None = None
 
+    def __init__(self, inbox: Inbox) -> None:
+        super().__init__(inbox)
+        self._lock = Lock()
+
     @abstractmethod
     def start(self, tokens: tuple[str, ...], owner: str) -> Bot: ...
 
@@ -76,24 +80,25 @@ class Messenger(Channel):
         # A token that was copied with a line break works all the same.
         tokens = tuple(''.join(fields.get(name, '').split()) for name in self.token_fields)
         owner = fields.get(self.owner_field, '').strip()
-        bot = self._bot
-        if bot and bot.tokens == tokens and not bot.failure:
-            bot.owner = owner
-            return 'already_running'
-        if bot:
-            bot.stop()
-        self._bot = None
-        if not all(tokens):
-            return 'stopped'
-        self.inbox.clear()
-        self._bot = self.start(tokens, owner)
-        return 'started'
+        with self._lock:
+            bot = self._bot
+            if bot and bot.tokens == tokens and not bot.failure:
+                bot.owner = owner
+                return 'already_running'
+            if bot:
+                bot.stop()
+            self._bot = None
+            if not all(tokens):
+                return 'stopped'
+            self.inbox.clear()
+            self._bot = self.start(tokens, owner)
+            return 'started'
 
     def identity(self) -> str | None:
         if not self._bot:
             return None
         if self._bot.failure:
-            raise Refused(self._bot.failure, self._bot.failure_code)
+            raise ChannelRefused(self._bot.failure, self._bot.failure_code)
         return self._bot.owner or next((person['id'] for person in self._bot.people()), None)
 
     def people(self) -> list[Person]:
@@ -108,5 +113,5 @@ class Messenger(Channel):
 
     def send(self, action: str, payload: Payload) -> Payload:
         if not self._bot or not self._bot.owner:
-            raise Refused(f'{self.name} is not connected to anybody yet')
+            raise ChannelRefused(f'{self.name} is not connected to anybody yet')
         return self._bot.send(action, payload)

@@ -3,9 +3,14 @@
 import json
 import logging
 import os
+from collections.abc import Callable, Mapping
 from pathlib import Path
 from threading import Lock
 from typing import Any
+
+from patience import patiently
+
+Values = Mapping[str, Any]
 
 
 class Store:
@@ -17,7 +22,7 @@ class Store:
         self._values: dict[str, Any] = {}
         if path and path.exists():
             try:
-                values = json.loads(path.read_text('utf-8'))
+                values = json.loads(patiently(lambda: path.read_text('utf-8')))
                 self._values = values if isinstance(values, dict) else {}
             except (OSError, ValueError) as error:
                 logging.warning('%s could not be read: %s', path.name, error)
@@ -26,16 +31,22 @@ class Store:
         return self._values.get(name, default)
 
     def set(self, **values: Any) -> None:
-        """Written in full beside the old file, which is then replaced: a crash leaves one of the two."""
+        self.change(lambda _: values)
+
+    def change(self, how: Callable[[Values], Values]) -> None:
+        """
+        `how` gets what is kept and answers what is new; nobody else changes anything meanwhile. Written in full beside the
+        old file, which is then replaced: a crash leaves one of the two.
+        """
         with self._lock:
-            self._values.update(values)
-            if not self._path:
+            self._values.update(how(self._values))
+            if not (path := self._path):
                 return
             try:
-                self._path.parent.mkdir(parents=True, exist_ok=True)
-                fresh = self._path.with_suffix('.new')
+                path.parent.mkdir(parents=True, exist_ok=True)
+                fresh = path.with_suffix('.new')
                 with open(os.open(fresh, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), 'w', encoding='utf-8') as file:
                     json.dump(self._values, file)
-                fresh.replace(self._path)
+                patiently(lambda: fresh.replace(path))
             except OSError as error:
-                logging.warning('%s could not be written: %s', self._path.name, error)
+                logging.warning('%s could not be written: %s', path.name, error)

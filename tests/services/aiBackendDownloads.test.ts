@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub, type FileBehaviour } from '../fakes/hub/hub.ts'
 import { readTree, temporaryFolder, writeTree } from '../fakes/tree.ts'
-import { aiBackendFolder, collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
+import { collect, startAiBackend, type AiBackend, type DownloadRecord } from './startAiBackend.ts'
+import { withShared } from './startService.ts'
 
 const name = 'maker/chat-GGUF/chat-Q4.gguf'
 const size = 3_000_000
@@ -357,6 +358,6 @@ for refusals in 2, 99:
         print('done', *pauses)
     except PermissionError as error:
         print(error, *pauses)`
-  const { stdout } = spawnSync('python3', ['-B', '-c', program], { cwd: aiBackendFolder, encoding: 'utf8' })
+  const { stdout } = spawnSync('python3', ['-B', '-c', program], { env: withShared, encoding: 'utf8' })
   expect(stdout.split(/\r?\n/)).toEqual(['done 0.05 0.1', 'held 0.05 0.1 0.2 0.4 0.8 1.6', ''])
 })

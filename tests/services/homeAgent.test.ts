@@ -332,6 +332,31 @@ with box.hand_over() as rest:
   expect(stdout.trim()).toBe("True [{'text': 'one more'}]")
 })
 
+test('a virus scanner that holds the file of what waits takes nothing out of it', async () => {
+  const program = `
+import sys
+from pathlib import Path
+from store import Store
+path = Path(sys.argv[1], 'kept.json')
+Store(path).set(waiting=['one', 'two'])
+def held(method):
+    refusals = [PermissionError(), PermissionError()]
+    def work(*given):
+        if refusals:
+            raise refusals.pop()
+        return method(*given)
+    return work
+Path.read_text, Path.replace = held(Path.read_text), held(Path.replace)
+Store(path).change(lambda kept: {'waiting': kept['waiting'][1:]})
+print(path.read_text())
+`
+  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program, state], {
+    cwd: folder,
+    env: withShared,
+  })
+  expect(JSON.parse(stdout)).toEqual({ waiting: ['two'] })
+})
+
 test('Slack: what was said comes once, also over renewed and broken connections and an end of the service', async () => {
   const { service } = await withSlack()
   slack.say('first &amp; <https://a.example|a.example> :+1::skin-tone-3:')

@@ -6,7 +6,7 @@ from threading import Lock
 from time import time
 from typing import Any
 
-from channel import Channel, Fields, Payload, Refused, button_rows
+from channel import Channel, ChannelRefused, Fields, Payload, button_rows
 from inbox import Inbox, Message
 from lan.log import Event, Log
 from lan.signin import SignIn
@@ -41,7 +41,7 @@ class LanChannel(Channel):
         try:
             port = int(fields.get('port') or 8765)
         except ValueError:
-            raise Refused('The port is not a number') from None
+            raise ChannelRefused('The port is not a number') from None
         host = '0.0.0.0' if fields.get('allowLan') == 'true' else '127.0.0.1'
         settings = (host, port, password)
         with self._lock:
@@ -54,7 +54,9 @@ class LanChannel(Channel):
                 self._site = Site((host, port), SignIn(password, self._store), self._log, self._hear)
             except (OSError, OverflowError) as error:
                 logging.warning('The page could not be served on port %d: %s', port, error)
-                raise Refused(f'Port {port} can’t be used. Another program may have it: choose another port.') from error
+                raise ChannelRefused(
+                    f'Port {port} can’t be used. Another program may have it: choose another port.'
+                ) from error
             self._settings = settings
         return 'started'
 
@@ -64,7 +66,7 @@ class LanChannel(Channel):
     def send(self, action: str, payload: Payload) -> Payload:
         """Answers also while no browser looks: it gets the message when it comes."""
         if not self._site:
-            raise Refused('The LAN chat is not running')
+            raise ChannelRefused('The LAN chat is not running')
         text = str(payload.get('text', ''))
         match action:
             case 'update':
@@ -137,9 +139,8 @@ class LanChannel(Channel):
             self._received[key] = None
             if 'callback' not in message:
                 self._log.add({'type': 'mine', 'key': key, 'text': str(said.get('text') or ''), 'media': self._own(message)})
-            self._store.set(
-                waiting=[*self._store.get('waiting', []), message], received=list(self._received)[-REMEMBERED:]
-            )
+            received = list(self._received)[-REMEMBERED:]
+            self._store.change(lambda kept: {'waiting': [*kept.get('waiting', []), message], 'received': received})
         self.inbox.put([message])
 
     def _own(self, message: Message) -> list[Event]:
@@ -152,8 +153,9 @@ class LanChannel(Channel):
 
     def _handed_over(self, messages: list[Message]) -> None:
         targets = {message['reply_target'] for message in messages}
-        waiting = [message for message in self._store.get('waiting', []) if message['reply_target'] not in targets]
-        self._store.set(waiting=waiting)
+        self._store.change(
+            lambda kept: {'waiting': [one for one in kept.get('waiting', []) if one['reply_target'] not in targets]}
+        )
 
     def _next_id(self) -> int:
         """Never one of an earlier run: replies are found by it."""

@@ -1,6 +1,6 @@
 """What the page shows, so that a phone that was away, or comes for the first time, sees what it missed."""
 
-from collections.abc import Callable, Iterator
+from collections.abc import Iterator
 from os.path import commonprefix
 from secrets import token_hex
 from threading import Condition

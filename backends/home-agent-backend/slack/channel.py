@@ -42,9 +42,12 @@ class SlackChannel(Messenger):
 
     def _handed_over(self, messages: list[Message]) -> None:
         collected = {message.pop('event') for message in messages if 'event' in message}
-        waiting = [said for said in self._store.get('waiting', []) if said['id'] not in collected]
-        latest = max([self._store.get('latest', ''), *(message.get('ts', '') for message in messages)])
-        self._store.set(waiting=waiting, latest=latest)
+        self._store.change(
+            lambda kept: {
+                'waiting': [said for said in kept.get('waiting', []) if said['id'] not in collected],
+                'latest': max([kept.get('latest', ''), *(message.get('ts', '') for message in messages)]),
+            }
+        )
 
 
 class SlackBot(Bot):
@@ -180,7 +183,7 @@ class SlackBot(Bot):
             self._known[said['id']] = None
             said['at'] = time()
             known = list(self._known)[-REMEMBERED:]
-            self._store.set(waiting=[*self._store.get('waiting', []), said], known=known)
+            self._store.change(lambda kept: {'waiting': [*kept.get('waiting', []), said], 'known': known})
             self._said.put(said)
 
     def _read(self) -> None:

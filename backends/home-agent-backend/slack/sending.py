@@ -7,7 +7,7 @@ from collections.abc import Callable
 from time import sleep
 from typing import Any
 
-from channel import Payload, Refused, button_rows
+from channel import ChannelRefused, Payload, button_rows
 from markup import clip, split_mrkdwn
 from outbox import Busy, Outbox
 from slack.api import SlackApi, SlackError
@@ -46,10 +46,10 @@ class Sender:
                 case 'photo' | 'video' | 'voice' | 'document':
                     return self._outbox.deliver(lambda: self._file(self._place(conversation), action, payload), later={})
         except SlackError as error:
-            raise Refused(f'Slack: {error}') from error
+            raise ChannelRefused(f'Slack: {error}') from error
         except Busy as error:
-            raise Refused(str(error)) from error
-        raise Refused(f'Slack has no {action}')
+            raise ChannelRefused(str(error)) from error
+        raise ChannelRefused(f'Slack has no {action}')
 
     def _place(self, conversation: Callable[[], str]) -> str:
         """The first message after the start asks Slack for it."""

@@ -2,7 +2,6 @@
 
 import json
 import secrets
-from collections.abc import Callable
 from concurrent.futures import Future
 from typing import Any
 
@@ -90,6 +89,3 @@ class TelegramApi:
             seconds = (content.get('parameters') or {}).get('retry_after', 5)
             raise Busy(float(seconds), f'Telegram: {description}')
         raise TelegramError(answer.status, description)
-
-
-ApiFactory = Callable[[str], TelegramApi]

@@ -5,7 +5,7 @@ from base64 import b64decode
 from time import monotonic
 from typing import Any
 
-from channel import Payload, Refused, button_rows
+from channel import ChannelRefused, Payload, button_rows
 from markup import clip, plain_text, split_html, units
 from outbox import Busy, Outbox
 from telegram.api import TelegramApi, TelegramError
@@ -45,10 +45,10 @@ class Sender:
                     return self._outbox.deliver(send, later={})
         except TelegramError as error:
             self.is_blocked = error.code == 403
-            raise Refused(f'Telegram: {error}') from error
+            raise ChannelRefused(f'Telegram: {error}') from error
         except Busy as error:
-            raise Refused(str(error)) from error
-        raise Refused(f'Telegram has no {action}')
+            raise ChannelRefused(str(error)) from error
+        raise ChannelRefused(f'Telegram has no {action}')
 
     def _texts(self, target: Payload, payload: Payload) -> Payload:
         """A long text in several messages. The last one has the buttons, and is the one that can be edited."""
@@ -92,7 +92,7 @@ class Sender:
         if not self._drafts_work:
             return {}
         if monotonic() < self._no_drafts_until:
-            raise Refused('Telegram takes no drafts for a while')
+            raise ChannelRefused('Telegram takes no drafts for a while')
         text = split_html(str(payload.get('text', '')), TEXT_LIMIT - 2)[-1]
         draft = {**target, 'draft_id': payload.get('draft_id')}
 
