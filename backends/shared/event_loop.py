@@ -11,7 +11,8 @@ Result = TypeVar('Result')
 
 @cache
 def event_loop() -> asyncio.AbstractEventLoop:
-    loop = asyncio.new_event_loop()
+    # The usual one of Windows stops listening for good when a single caller breaks off.
+    loop = asyncio.SelectorEventLoop()
     Thread(target=loop.run_forever, daemon=True).start()
     return loop
 

@@ -140,6 +140,16 @@ test('a stranger can take neither the memory of the service nor the connections 
   expect(await answerTo('GET / HTTP/1.1\r\nHost: a\r\n\r\n')).toBe('200')
 })
 
+test('connections that break off at once end the page for nobody', async () => {
+  await start()
+  for (let count = 0; count < 20; count++) {
+    const socket = connect({ port, host: '127.0.0.1' }).on('error', () => {})
+    await once(socket, 'connect')
+    socket.resetAndDestroy()
+  }
+  expect((await fetch(address('/'))).status).toBe(200)
+})
+
 test('guessing becomes slow, for right passwords too', async () => {
   await start()
   const signInWith = (password: string) => post('/sign-in', { password })
@@ -193,6 +203,18 @@ test('what was said waits for the application, also over an end of the service, 
   expect((await phone.say(said)).status).toBe(204)
   expect(await next.channel('/poll')).toMatchObject([{ text: 'Hello', images: [{ mime: 'image/png' }] }])
   expect(await next.channel('/poll')).toEqual([])
+})
+
+test('what comes all at once, as from a phone that was away, is handed over once', async () => {
+  const { service, channel } = await start()
+  const phone = await signIn()
+  for (let burst = 0; burst < 25; burst++) {
+    const keys = Array.from({ length: 6 }, (_, number) => `${burst}.${number}`)
+    await Promise.all([...keys.map((key) => phone.say({ key, text: key })), channel('/poll'), channel('/poll')])
+  }
+  while (((await channel('/poll')) as unknown as object[]).length > 0);
+  await service.stop()
+  expect(await (await start()).channel('/poll')).toEqual([])
 })
 
 test('a message to a Home Agent that is switched off is refused, not swallowed', async () => {
