@@ -133,6 +133,30 @@ test('lists hold what can be picked here and now', async () => {
   expect(selectable()).toEqual(['Plain', 'First', 'Npu', 'Partner', 'Listen'])
 })
 
+test('a preset whose backend this computer cannot have is in no list, and one to be installed is', async () => {
+  const { presets } = await loadPresets({
+    reloadPresets: () =>
+      asFiles(
+        comfyPreset('Karvex Image', { requiresService: 'karvex-backend', toolCategory: 'create-images' }),
+        comfyPreset('Draft', { toolCategory: 'create-images' }),
+      ),
+  })
+  const backends = useBackendServices()
+  const enablement = { builtinToolEnablement: {}, builtinToolPresetEnablement: {}, builtinToolDefaultPresets: {} }
+  const lists = () => [
+    presets.getPresetsByCategories(['create-images'], 'comfy').map(({ name }) => name),
+    chatTools.getAvailableWorkflows(enablement).map(({ name }) => name),
+  ]
+  const [both, one] = [['Karvex Image', 'Draft'], ['Draft']]
+  backends.info = [service('karvex-backend', { status: 'notInstalled' }), service('comfyui-backend')]
+  expect(lists()).toEqual([both, both])
+  useProductMode().productMode = 'voridu'
+  expect(lists()).toEqual([one, one])
+  useProductMode().productMode = 'studio'
+  backends.info = [service('comfyui-backend')]
+  expect(lists()).toEqual([one, one])
+})
+
 test('a preset that no view can open is as good as not shipped', async () => {
   const { names, presets } = await loadPresets({
     reloadPresets: () =>

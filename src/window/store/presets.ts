@@ -8,6 +8,7 @@ import type { ChatPreset, ComfyUiPreset, ModeType, Preset } from '../../common/t
 import { trevanePresetHidden } from '../lib/presets/gates.ts'
 import { AUDIO_CATEGORY, MODE_TO_CATEGORIES, MODE_TO_PRESET_TYPE } from '../lib/presets/modes.ts'
 import { laterStores } from '../parts/laterStores.ts'
+import { canHave } from './backends/canHave.ts'
 import { useBackendServices } from './backendServices.ts'
 import { setUpCatalog } from './presets/catalog.ts'
 import { setUpSelection } from './presets/selection.ts'
@@ -26,7 +27,9 @@ export const usePresets = defineStore('presets', () => {
   const backends = useBackendServices()
   const productMode = useProductMode()
 
+  /** It isn't named anywhere then. What only has to be installed first is listed, see `presetGate`. */
   function isPresetHidden(preset: Pick<Preset, 'requiresTrevane' | 'requiresService'>): boolean {
+    if (preset.requiresService && !canHave(preset.requiresService)) return true
     return trevanePresetHidden(preset, {
       trevaneSsdDetected: backends.trevaneSsdDetected,
       services: backends.info,

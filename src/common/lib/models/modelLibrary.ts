@@ -52,6 +52,8 @@ const COMFYUI_PATH_KEYS = [
   'nsfwdetector',
 ]
 
+const KARVEX_IMAGE_PATH_KEY = 'karvex-image'
+
 /** In scan order. `loras` names the same folder as `lora` and isn't scanned again. */
 export const MODEL_SCAN_TARGETS: readonly ModelScanTarget[] = [
   { pathKey: 'ggufLLM', useCase: 'llm', serviceBackend: 'llama_cpp', entryKind: 'file', extension: '.gguf' },
@@ -71,7 +73,7 @@ export const MODEL_SCAN_TARGETS: readonly ModelScanTarget[] = [
     serviceBackend: 'comfyui',
     entryKind: 'file',
   })),
-  { pathKey: 'karvex-image', useCase: 'media', serviceBackend: 'karvex', entryKind: 'directory' },
+  { pathKey: KARVEX_IMAGE_PATH_KEY, useCase: 'media', serviceBackend: 'karvex', entryKind: 'directory' },
   { pathKey: 'STT', useCase: 'speech', serviceBackend: 'karvex', entryKind: 'directory' },
   { pathKey: 'TTS', useCase: 'speech', serviceBackend: 'karvex', entryKind: 'directory' },
 ]
@@ -80,6 +82,11 @@ export const MODEL_SCAN_TARGETS: readonly ModelScanTarget[] = [
 export const COMFYUI_MIRRORED_PATH_KEYS: Readonly<Record<string, string>> = {
   faceswap: 'insightface',
   facerestore: 'facerestore_models',
+}
+
+/** Which backend loads a model that a media preset needs. */
+export function mediaModelBackend(pathKey: string): 'comfyui' | 'karvex' {
+  return pathKey === KARVEX_IMAGE_PATH_KEY ? 'karvex' : 'comfyui'
 }
 
 /** The key by which two names of one model are equal, be they from the catalogue or from any system's disk. */

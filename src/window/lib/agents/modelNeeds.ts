@@ -5,6 +5,7 @@
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { isToolEnabled } from '../../../common/lib/chat/tools/toolEnablement.ts'
 import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../common/lib/chat/tools/workflowChoices.ts'
+import { mediaModelBackend } from '../../../common/lib/models/modelLibrary.ts'
 import { applyVariant } from '../../../common/lib/presets/applyVariant.ts'
 import type { AgentSessionSettings } from '../../../common/types/agent.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
@@ -126,7 +127,7 @@ function modelsOf(preset: ComfyUiPreset): ModelRef[] {
   return requiredModels.map(({ model, type, additionalLicenceLink }) => ({
     repo_id: model,
     type,
-    backend: 'comfyui',
+    backend: mediaModelBackend(type),
     ...(additionalLicenceLink !== undefined && { additionalLicenseLink: additionalLicenceLink }),
   }))
 }

@@ -3,6 +3,7 @@
  * models by itself; these answers are for everything that asks beforehand.
  */
 import { parseCustomNodeSpec } from '../../../common/lib/media/customNodeSpecs.ts'
+import { mediaModelBackend } from '../../../common/lib/models/modelLibrary.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { Preset, RequiredModel } from '../../../common/types/preset.ts'
 import { comfyFetch } from '../../lib/loopbackFetch.ts'
@@ -32,7 +33,7 @@ export async function getMissingComfyuiBackendModels(required: RequiredModel[]):
     required.map(({ type, model, additionalLicenceLink }) => ({
       repo_id: model,
       type,
-      backend: 'comfyui',
+      backend: mediaModelBackend(type),
       additionalLicenseLink: additionalLicenceLink,
     })),
   )

@@ -10,7 +10,7 @@ import { explain } from '../../lib/codedTexts.ts'
 import type { TranscriptionEndpoint } from '../../lib/speech/transcriptionClient.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
-import { offersKarvex } from '../backends/offersKarvex.ts'
+import { canHave } from '../backends/canHave.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { withScheme } from '../chat/cloudProviders.ts'
 import { requestDownload } from '../models/consent.ts'
@@ -62,7 +62,7 @@ export const useSpeechToText = defineStore('speechToText', () => {
 
   /** Also an endpoint without an address yet: its field must be reachable. */
   const offeredSttEngines = computed<SttEngine[]>(() => [
-    ...(offersKarvex() ? (['whisper'] as const) : []),
+    ...(canHave('karvex-backend') ? (['whisper'] as const) : []),
     'standalone',
     ...(fallback.value.enabled ? (['external'] as const) : []),
   ])

@@ -6,7 +6,6 @@ import {
   availableDownloadStates,
   countByUseCase,
   DEFAULT_FILTERS,
-  entriesForProductMode,
   filterEntries,
   sortEntries,
   type ModelLibraryFilters,
@@ -71,13 +70,6 @@ test.for<[ModelSort, string]>([
   ]
   expect(labels(sortEntries(animals, sort))).toBe(sorted)
   expect(labels(animals)).toBe('yak ant zebra fox Émil')
-})
-
-test('a product mode without the Karvex service has none of its models', () => {
-  expect([labels(entriesForProductMode(rows, true)), entriesForProductMode(rows, false)]).toEqual([
-    'Eyes plain paint',
-    rows,
-  ])
 })
 
 test('filters offer what there is', () => {

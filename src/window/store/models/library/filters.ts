@@ -101,11 +101,6 @@ export function sortEntries(entries: readonly ModelEntry[], { key, direction }: 
   )
 }
 
-/** Computers in this product mode never get the Karvex service; other services' models in its folders stay. */
-export function entriesForProductMode(entries: ModelEntry[], isVoridu: boolean): ModelEntry[] {
-  return isVoridu ? entries.filter(({ serviceBackend }) => serviceBackend !== 'karvex') : entries
-}
-
 const SERVICES: Readonly<Record<ModelServiceBackend, BackendServiceName>> = {
   llama_cpp: 'llamacpp-backend',
   karvex: 'karvex-backend',
@@ -117,9 +112,9 @@ const SERVICES: Readonly<Record<ModelServiceBackend, BackendServiceName>> = {
 /** Nobody should download what nothing here can run; what lies on disk can always be deleted. */
 export function entriesWithService(
   entries: ModelEntry[],
-  isOffered: (service: BackendServiceName) => boolean,
+  canHave: (service: BackendServiceName) => boolean,
 ): ModelEntry[] {
-  return entries.filter((entry) => entry.downloaded || entry.isUnfinished || isOffered(SERVICES[entry.serviceBackend]))
+  return entries.filter((entry) => entry.downloaded || entry.isUnfinished || canHave(SERVICES[entry.serviceBackend]))
 }
 
 export function availableBackends(entries: readonly ModelEntry[]): ModelServiceBackend[] {

@@ -2,11 +2,12 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Model, ScannedModel } from '../../../../common/types/models.ts'
 import type { Answers } from '../../../testing/hostApi.ts'
-import { comfyPreset } from '../../../testing/presets.ts'
+import { asFiles, comfyPreset } from '../../../testing/presets.ts'
 import { everyService, service } from '../../../testing/services.ts'
 import { openChatWindow } from '../../chat/testing.ts'
 import { useErrors } from '../../errors.ts'
 import { useGlobalSetup } from '../../globalSetup.ts'
+import { useProductMode } from '../../productMode.ts'
 import { useModels } from '../models.ts'
 import { useModelLibrary } from './modelLibrary.ts'
 
@@ -201,4 +202,24 @@ test('a folder that cannot be opened is said', async () => {
 test('a model that nothing here can run is listed only while it lies on disk', async () => {
   const { library } = await open({}, [service('llamacpp-backend')])
   expect(library.entries.map(({ id }) => id)).toEqual([chatId, media])
+})
+
+test('models of the Karvex server are offered where it can be had, and can be deleted everywhere', async () => {
+  const [name, id] = ['Karvex/flux', 'karvex-image:karvex/flux']
+  const { host, library } = await open({
+    reloadPresets: () =>
+      asFiles(
+        comfyPreset('Karvex Image', {
+          requiresService: 'karvex-backend',
+          requiredModels: [{ type: 'karvex-image', model: name }],
+        }),
+      ),
+  })
+  expect(library.byId(id)).toMatchObject({ serviceBackend: 'karvex', requiredBy: ['Karvex Image'] })
+  useProductMode().productMode = 'voridu'
+  expect(library.byId(id)).toBe(undefined)
+  const files = onDisk('karvex-image', 'Karvex---flux', { serviceBackend: 'karvex', isDirectory: true })
+  host.answer({ scanModelLibrary: () => ({ models: [files], failedPathKeys: [] }) })
+  await library.refresh()
+  expect(library.byId(id)).toMatchObject({ name, absolutePath: files.absolutePath, requiredBy: [] })
 })

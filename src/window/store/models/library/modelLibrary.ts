@@ -9,19 +9,18 @@ import { normalizeModelKey, type ModelCapabilityValues } from '../../../../commo
 import type { ScannedModel } from '../../../../common/types/models.ts'
 import { answerOf } from '../../../lib/answers.ts'
 import { t } from '../../../lib/texts.ts'
-import { useBackendServices } from '../../backendServices.ts'
+import { canHave } from '../../backends/canHave.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useErrors } from '../../errors.ts'
 import { useGlobalSetup } from '../../globalSetup.ts'
 import { usePresets } from '../../presets.ts'
-import { useProductMode } from '../../productMode.ts'
 import { useVramFitLevels, type VramFitTarget } from '../../vram/vramFit.ts'
 import { requestDownload } from '../consent.ts'
 import { modelDownloads } from '../downloads/modelDownloads.ts'
 import { useModels } from '../models.ts'
 import { useModelPreferences } from '../preferences.ts'
 import { entriesToDownloadParams } from './downloadRequests.ts'
-import { countByUseCase, entriesForProductMode, entriesWithService } from './filters.ts'
+import { countByUseCase, entriesWithService } from './filters.ts'
 import { buildEntries, type ModelEntry, type RequiredModelInput } from './rows.ts'
 import { setUpShownRows } from './shownRows.ts'
 import { speechModels } from './speechModels.ts'
@@ -31,11 +30,9 @@ function isDownloading(name: string): boolean {
 }
 
 export const useModelLibrary = defineStore('modelLibrary', () => {
-  const backends = useBackendServices()
   const models = useModels()
   const preferences = useModelPreferences()
   const presets = usePresets()
-  const productMode = useProductMode()
   const chat = useTextInference()
   const errors = useErrors()
   const { levelOf } = useVramFitLevels()
@@ -50,14 +47,16 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
   /* What there is */
 
   const requiredModels = computed(() =>
-    presets.presets.flatMap(({ name: presetName, requiredModels: needed = [] }) =>
-      needed.map(({ type, model, additionalLicenceLink }): RequiredModelInput => ({
-        presetName,
-        type,
-        model,
-        additionalLicenceLink,
-      })),
-    ),
+    presets.presets
+      .filter((preset) => !presets.isPresetHidden(preset))
+      .flatMap(({ name: presetName, requiredModels: needed = [] }) =>
+        needed.map(({ type, model, additionalLicenceLink }): RequiredModelInput => ({
+          presetName,
+          type,
+          model,
+          additionalLicenceLink,
+        })),
+      ),
   )
   const entries = computed(() => {
     const known = buildEntries({
@@ -65,10 +64,10 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
       // What just grows is no leftover.
       scanned: scanned.value.filter(({ isUnfinished, name }) => !isUnfinished || !isDownloading(name)),
       requiredModels: requiredModels.value,
-      speechModels: speechModels(productMode.isVoriduModeSelected),
+      speechModels: speechModels(),
       preferences: preferences.preferences,
     })
-    return entriesWithService(entriesForProductMode(known, productMode.isVoriduModeSelected), backends.isOffered)
+    return entriesWithService(known, canHave)
   })
   const entriesById = computed(() => new Map(entries.value.map((entry) => [entry.id, entry])))
   const byId = (id: string): ModelEntry | undefined => entriesById.value.get(id)

@@ -5,6 +5,7 @@
  */
 import {
   canonicalPathKey,
+  mediaModelBackend,
   modelEntryId,
   modelLabel,
   pathKeyForCatalogModel,
@@ -153,7 +154,7 @@ export function buildEntries({
       name: model,
       useCase: 'media',
       pathKey: canonicalPathKey(type),
-      serviceBackend: 'comfyui',
+      serviceBackend: mediaModelBackend(type),
       source: 'catalog',
       downloaded: false,
       additionalLicenseLink: additionalLicenceLink,

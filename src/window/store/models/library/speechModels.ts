@@ -10,7 +10,7 @@ import type { SpeechModelInput } from './rows.ts'
 /**
  * Every model that a speech feature may load, not only the chosen ones, so that any can be fetched ahead or removed.
  */
-export function speechModels(isVoridu: boolean): SpeechModelInput[] {
+export function speechModels(): SpeechModelInput[] {
   const onModelServer: SpeechModelInput[] = [
     ...WHISPER_KSRV_MODELS.map(({ repo, label }): SpeechModelInput => ({
       name: repo,
@@ -22,7 +22,7 @@ export function speechModels(isVoridu: boolean): SpeechModelInput[] {
   ]
   const qwen = { pathKey: 'TTS', serviceBackend: 'qwen3_tts' } as const
   return [
-    ...(isVoridu ? [] : onModelServer),
+    ...onModelServer,
     { ...qwen, name: QWEN3_TTS_MODEL_REPOS.customVoice, usedBy: t('MODEL_MANAGER_SPEECH_CUSTOM_VOICE') },
     { ...qwen, name: QWEN3_TTS_MODEL_REPOS.voiceDesign, usedBy: t('MODEL_MANAGER_SPEECH_VOICE_DESIGN') },
     ...WHISPER_STANDALONE_MODELS.map(({ repo, label }): SpeechModelInput => ({
