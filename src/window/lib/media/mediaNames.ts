@@ -1,4 +1,4 @@
-/** What pictures and videos are called for whoever can't see them. */
+/** What pictures and videos are called for whoever can't see them, and that they are there. */
 import type { MediaItem } from '../../../common/types/media.ts'
 import { t } from '../texts.ts'
 
@@ -13,4 +13,8 @@ export function placeAmongAlike({ id, mode, settings }: MediaItem, all: readonly
   const alike = all.filter((other) => other.mode === mode && other.settings?.prompt === settings?.prompt)
   const number = alike.findIndex((other) => other.id === id) + 1
   return number > 0 && alike.length > 1 ? t('COM_PLACE', { number, count: alike.length }) : undefined
+}
+
+export function readyText(count: number): string {
+  return t(count === 1 ? 'MEDIA_READY_ONE' : 'MEDIA_READY', { count })
 }

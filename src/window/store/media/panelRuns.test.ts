@@ -104,3 +104,21 @@ test('a window that was loaded anew goes on with the run that it had begun, and 
   ])
   expect(panel.selectedGeneratedImageId).toBe('b')
 })
+
+test('whoever goes elsewhere while a picture is made finds it on coming back, or its failure', async () => {
+  const { host, panel } = await open()
+  const seen: (string | null)[] = []
+  for (const [id, end] of [
+    ['first', 'done'],
+    ['next', 'done'],
+    ['late', 'failed'],
+  ] as const) {
+    panel.trackArtifactRun('own')
+    panel.updateImage(picture(id))
+    if (end === 'done') host.emit({ type: 'artifact-item', item: picture(id, 'done'), ...own })
+    host.emit({ type: 'artifact-phase', phase: end === 'done' ? 'completed' : 'failed', ...own })
+    seen.push(panel.selectedGeneratedImageId)
+  }
+  host.emit({ type: 'artifact-item', item: picture('of a chat', 'done'), ...chats })
+  expect([...seen, panel.selectedGeneratedImageId]).toEqual(['first', 'next', 'late', 'late'])
+})

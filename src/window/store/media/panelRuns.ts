@@ -7,7 +7,7 @@ import { ref } from 'vue'
 import { isImage } from '../../../common/lib/media/mediaItems.ts'
 import type { ArtifactRunSnapshot, KernelEvent, KernelEventOf } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase } from '../../../common/types/lifecycle.ts'
-import type { ArtifactRunMode, ArtifactRunResult, GenerateState } from '../../../common/types/media.ts'
+import type { ArtifactRunMode, ArtifactRunResult, GenerateState, MediaItem } from '../../../common/types/media.ts'
 import { say } from '../../lib/codedTexts.ts'
 import { connectKernelEventStream } from '../../lib/kernel/kernelEventStream.ts'
 import { makeSmallPicture } from '../../lib/media/makeSmallPicture.ts'
@@ -128,7 +128,19 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
   function failGeneration(message: string): void {
     lastError.value = message
     gallery.settleItems('failed')
+    showFailed()
     settle('error')
+  }
+
+  /** Generating drops earlier failures, so it is this run's. */
+  function showFailed(): void {
+    const failed = gallery.members.generatedImages.value.findLast(({ state }) => state === 'failed')
+    if (failed) show(failed)
+  }
+
+  /** Also for who has gone elsewhere, and comes back to it. */
+  function show({ id, mode }: MediaItem): void {
+    gallery.selections[mode].value = id
   }
 
   function cancelGeneration(): void {
@@ -141,6 +153,7 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
     tracked.delete(runId)
     lastError.value = message
     gallery.settleItems('failed', ({ id }) => itemIds.includes(id))
+    showFailed()
     settle('error')
   }
 
@@ -183,8 +196,11 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
     } else if (event.type === 'artifact-item') {
       // A finished picture of a chat belongs into the gallery, too.
       const isChatsResult = event.origin === 'renderer' && event.item.state === 'done'
-      if (!isAdopted(event) && !isChatsResult) return
+      const isOwn = isAdopted(event)
+      if (!isOwn && !isChatsResult) return
+      const before = gallery.members.generatedImages.value.find(({ id }) => id === event.item.id)
       gallery.members.updateImage(event.item)
+      if (isOwn && before?.state === 'queued' && event.item.state !== 'queued') show(event.item)
       // Its place in the history has it at once, and nobody has to read the large one for it later.
       if (isImage(event.item) && event.item.state === 'done') void makeSmallPicture(event.item.imageUrl)
     } else if (event.type === 'queue-event' && event.kind === 'artifact' && tracked.has(event.runKey)) {

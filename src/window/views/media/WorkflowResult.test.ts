@@ -1,8 +1,14 @@
-import { mount } from '@vue/test-utils'
-import { expect, onTestFinished, test } from 'vitest'
+import { flushPromises, mount } from '@vue/test-utils'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick } from 'vue'
+import type { ArtifactRunMode, ArtifactRunResult } from '../../../common/types/media.ts'
+import type { ComfyUiPreset } from '../../../common/types/preset.ts'
 import { useImageGenerationPresets } from '../../store/media/imageGeneration.ts'
+import { usePresets } from '../../store/presets.ts'
+import { usePromptStore } from '../../store/prompt.ts'
+import { toast } from '../../store/toast.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
+import { asFiles, comfyPreset } from '../../testing/presets.ts'
 import WorkflowResult from './WorkflowResult.vue'
 
 test('the newest result is shown, and whoever tidies up goes on from where he is', async () => {
@@ -53,4 +59,58 @@ test('whoever can’t see a run hears that it has begun and what it has made, an
   await listen()
   expect([...heard]).toEqual(['Generating', '3 results are ready.'])
   expect(view.get('img').attributes('alt')).toBe('Generated result: a boat, 3 of 3')
+})
+
+async function openPreset(mode: ArtifactRunMode, preset: ComfyUiPreset, run: () => Promise<ArtifactRunResult>) {
+  freshWindow({
+    reloadPresets: () => asFiles(preset),
+    'mediaItems:bootstrap': () => ({ status: 'empty' }),
+    'mediaItems:save': () => ({ success: true }),
+    getComfyUIModels: () => [],
+    'artifact:run': run,
+  })
+  const panel = useImageGenerationPresets()
+  await panel.init()
+  await vi.dynamicImportSettled()
+  usePresets().activePresetName = preset.name
+  panel.loadSettingsForActivePreset()
+  const prompt = usePromptStore()
+  prompt.setModeOnly(mode)
+  const view = mount(WorkflowResult, { props: { mode }, shallow: true })
+  onTestFinished(() => view.unmount())
+  return { panel, prompt, view }
+}
+
+test('after a stop the next edit is made of the picture that was chosen, not of the newest', async () => {
+  const slot = { type: 'image', label: 'Picture', nodeTitle: 'Picture', nodeInput: 'image', displayed: true }
+  const settings = [{ ...slot, modifiable: true }] as ComfyUiPreset['settings']
+  const edit = comfyPreset('Edit', { category: 'edit-images', settings })
+  const { panel } = await openPreset('imageEdit', edit, async () => ({ state: 'cancelled', items: [] }))
+  const [a, b] = ['a', 'b'].map((name) => `zmbx-media://media/input/${name}.png`)
+  for (const url of [a!, b!]) panel.addReferenceImage(url, 'imageEdit')
+  await flushPromises()
+  panel.selectedEditedImageId = panel.generatedImages[0]!.id
+  await flushPromises()
+  panel.updateImage({ id: 'c', type: 'image', mode: 'imageEdit', state: 'generating', imageUrl: '', settings: {} })
+  await flushPromises()
+  panel.cancelGeneration()
+  await flushPromises()
+  expect(panel.comfyInputs.map(({ current }) => current)).toEqual([a])
+})
+
+test.each<[ArtifactRunResult['state'], 'show' | 'error', string]>([
+  ['completed', 'show', 'The result is ready.'],
+  ['failed', 'error', 'No memory'],
+])('whoever is in another mode hears that a picture has %s', async (state, kind, text) => {
+  const run = Promise.withResolvers<ArtifactRunResult>()
+  const { prompt, view } = await openPreset('imageGen', comfyPreset('Draw'), () => run.promise)
+  const told = vi.spyOn(toast, kind).mockReturnValue({ hide: () => {} })
+  const sent = prompt.submitPrompt('a boat')
+  await flushPromises()
+  prompt.setModeOnly('chat')
+  view.unmount()
+  const item = { id: 'a', type: 'image', mode: 'imageGen', state: 'done', imageUrl: '', settings: {} } as const
+  run.resolve({ state, items: state === 'completed' ? [item] : [], error: 'No memory' })
+  await sent
+  expect(told.mock.lastCall?.[0]).toBe(text)
 })
