@@ -63,6 +63,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   /** What is being read or stored at the moment. */
   const coming = shallowReactive(new Set<Promise<void>>())
 
+  /** A prompt that is sent meanwhile waits for them. */
   function bring(files: Promise<void>): Promise<void> {
     coming.add(files)
     return files.finally(() => coming.delete(files))
@@ -158,9 +159,10 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     accept,
     isComing: computed(() => coming.size > 0),
     allThere,
+    bring,
     pick: (files: File[]) => bring(pick(files)),
     drop: (files: File[]) => bring(drop(files)),
-    /** For the documents panel. A prompt that is sent meanwhile waits for them, too. */
+    /** For the documents panel. */
     addDocuments: (paths: readonly string[]) => bring(addDocuments(paths)),
     addDropped: (files: readonly File[]) => bring(addDropped(files)),
     paste,
