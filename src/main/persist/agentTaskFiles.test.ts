@@ -75,9 +75,6 @@ test("a quit stops the runs in flight, and the window can't bring them back", as
   const daily = task('daily', { activeRun })
   const weekly = task('weekly')
   await Promise.all([files.saveAgentTask(daily), files.saveAgentTask(weekly)])
-  await files.settleTaskRunsOnQuit('signal')
-  expect(await files.readAgentTasks()).toEqual([daily, weekly])
-
   await files.settleTaskRunsOnQuit('quit')
   const stopped = { kind: 'stopped', at: expect.any(Number), sessionId: 'session', stepIndex: 2, stepCount: 3 }
   expect(await files.readAgentTasks()).toStrictEqual([{ ...task('daily'), lastOutcome: stopped }, weekly])
@@ -92,4 +89,12 @@ test("a quit stops the runs in flight, and the window can't bring them back", as
     task('weekly', { name: 'Renamed' }),
     task('new'),
   ])
+})
+
+test('any other end keeps the marks of the runs, whatever the window makes of their turns', async () => {
+  const daily = task('daily', { activeRun })
+  await files.saveAgentTask(daily)
+  await files.settleTaskRunsOnQuit('signal')
+  await files.saveAgentTask(task('daily', { lastOutcome: { kind: 'completed', at: 9, stepCount: 3 } }))
+  expect(await files.readAgentTasks()).toStrictEqual([daily])
 })

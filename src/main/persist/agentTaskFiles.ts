@@ -1,7 +1,6 @@
 /**
  * The user's saved Tasks, all in one file. An unreadable file is never replaced, because one save would then erase
- * every other Task. And once a quit has settled the runs, the window, which still lives, can no longer change a run's
- * state.
+ * every other Task. And once the application ends, the window, which still lives, can no longer change a run's state.
  */
 import { z } from 'zod'
 import { AgentTaskSchema, type AgentTask } from '../../common/types/agent.ts'
@@ -29,7 +28,7 @@ export function createAgentTaskFiles(deps: StoreDeps) {
     unreadable: `${UNREADABLE}; not treated as absent`,
   })
 
-  let runsSealedByQuit = false
+  let areRunsSealed = false
 
   async function readAgentTasks(): Promise<AgentTask[]> {
     return tasksOf(await tasksFile.read())
@@ -42,7 +41,7 @@ export function createAgentTaskFiles(deps: StoreDeps) {
     await tasksFile.write((found) => {
       const tasks = tasksOf(found)
       const position = tasks.findIndex((task) => task.id === parsed.data.id)
-      const task = runsSealedByQuit ? withRunStateOf(tasks[position], parsed.data) : parsed.data
+      const task = areRunsSealed ? withRunStateOf(tasks[position], parsed.data) : parsed.data
       return toFile(position < 0 ? [...tasks, task] : tasks.with(position, task))
     })
   }
@@ -57,15 +56,18 @@ export function createAgentTaskFiles(deps: StoreDeps) {
   }
 
   /**
-   * The first step of a shutdown. On a quit the runs in flight end as stopped, before the window can record the turns
-   * that the shutdown aborts as failures. Any other end leaves their markers, and the next start reports those runs.
+   * The first step of a shutdown, before the window can record the turns that it aborts as failed or completed. On a quit
+   * the runs in flight end as stopped. Any other end leaves their markers, and the next start reports those runs.
    */
   async function settleTaskRunsOnQuit(cause: ShutdownCause): Promise<void> {
-    if (cause !== 'quit') return
+    if (cause !== 'quit') {
+      areRunsSealed = true
+      return
+    }
     await tasksFile.change((found) => {
       const tasks = tasksOf(found)
       const at = Date.now()
-      runsSealedByQuit = true
+      areRunsSealed = true
       const isAnyRunning = tasks.some((task) => task.activeRun)
       return { result: undefined, ...(isAnyRunning && { write: toFile(tasks.map((task) => stopRun(task, at))) }) }
     })
