@@ -13,6 +13,7 @@ export const ENGLISH = {
   'answer/only-thoughts':
     'The model was still thinking when it ran out of tokens. Raise “Max tokens” in the settings, or switch “Thinking” off.',
   'answer/broken-off': 'The answer broke off: the server ended it before it was complete.',
+  'answer/app-closed': 'Zembrix was closed.',
   'answer/connection-lost': 'The connection to the server was lost before the answer was complete.',
   'answer/server-ended':
     "The model's server ended before it answered. Ask again to load the model anew. If it ends again, reduce the context size or choose a smaller model.",

@@ -244,7 +244,7 @@ test('a long answer is on the disk while it is written, as one that broke off', 
   const answer = saved[1]!.messages.at(-1) as ZmbxUiMessage
   expect([answer.parts.at(-1), answer.metadata?.failure?.coded]).toEqual([
     expect.objectContaining({ text: 'Once upon' }),
-    { code: 'answer/broken-off' },
+    { code: 'answer/app-closed' },
   ])
   cancelChatTurn(request.conversationKey, turnId)
   await ended(turnId)

@@ -169,7 +169,7 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     const broken = sent?.chunks.find((chunk) => chunk.type === 'error')
     const failure = broken
       ? { text: broken.errorText, ...(broken.coded && { coded: broken.coded }) }
-      : isStillWritten && { text: ENGLISH['answer/broken-off'], coded: { code: 'answer/broken-off' as const } }
+      : isStillWritten && { text: ENGLISH['answer/app-closed'], coded: { code: 'answer/app-closed' as const } }
     const metadata = { ...message.metadata, ...(ragSource && { ragSource }), ...(failure && { failure }) }
     await store(request, [...request.messages, { ...message, metadata }], true)
   }

@@ -9,6 +9,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'answer/none': 'CHAT_FAILED_NO_ANSWER',
   'answer/only-thoughts': 'CHAT_FAILED_ONLY_THOUGHTS',
   'answer/broken-off': 'CHAT_FAILED_BROKEN_OFF',
+  'answer/app-closed': 'CHAT_FAILED_APP_CLOSED',
   'answer/connection-lost': 'CHAT_FAILED_CONNECTION_LOST',
   'answer/server-ended': 'CHAT_FAILED_SERVER_ENDED',
   'answer/endless': 'CHAT_FAILED_ENDLESS',

@@ -36,6 +36,11 @@ export function withFailure(messages: readonly ZmbxUiMessage[], failure: unknown
   return [...messages.slice(0, -1), { ...last, metadata: { ...last.metadata, failure: reason } }]
 }
 
+/** While it is written: whoever reads it after a kill or a power cut must see that there was more to come. */
+export function withOpenEnd(messages: readonly ZmbxUiMessage[]): ZmbxUiMessage[] {
+  return withFailure(messages, { message: 'Zembrix was closed.', coded: { code: 'answer/app-closed' } })
+}
+
 /** Of an answer that was stopped before its first word nothing is left, so its prompt can be sent again. */
 export function withoutEmptyAnswer(messages: ZmbxUiMessage[]): ZmbxUiMessage[] {
   const last = messages.at(-1)

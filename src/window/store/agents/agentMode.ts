@@ -59,6 +59,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     },
     isQuiet: (id) => contexts.get(id)?.quietErrors === true,
     onSubmitted,
+    onProgress: (id) => sending.saveSession(id),
     onPaused: (id) => prompts.tellPause(id),
     onEnded,
     // The main process keeps an answer until the session has been saved after its end.

@@ -188,6 +188,28 @@ test('an answer that ended while the window reloaded is taken over and stored', 
   expect(engine.records.get(id)?.messages).toHaveLength(2)
 })
 
+test('what an agent has done is stored while it works, as an answer that broke off', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { agent, engine } = await openAgentWindow()
+  void agent.generate('Sort')
+  await settled()
+  const id = agent.openSessionId
+  const stored = () => engine.records.get(id)?.messages
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' }, text('Sor'))
+  await settled()
+  vi.advanceTimersByTime(5000)
+  expect(stored()).toMatchObject([
+    { role: 'user' },
+    { parts: [{ text: 'Sor' }], metadata: { failure: { coded: { code: 'answer/app-closed' } } } },
+  ])
+  engine.say(id, text('ted.'), { type: 'text-end', id: 'text' }, { type: 'finish' })
+  engine.end(id)
+  await settled()
+  expect(stored()?.[1]).toMatchObject({ parts: [{ text: 'Sorted.' }] })
+  expect(stored()?.[1]).not.toHaveProperty('metadata.failure')
+})
+
 test('a failure without a word is stored with its session, and a reloaded window has nothing to tell again', async () => {
   const { agent, engine } = await openAgentWindow()
   void agent.generate('Sort')

@@ -17,6 +17,7 @@ import {
   snapshotSession,
 } from '../../../lib/agents/sessionRecord.ts'
 import { describeSettingsProblems, type SessionSettingsProblem } from '../../../lib/agents/settingsProblems.ts'
+import { withOpenEnd } from '../../../lib/agents/turnMessages.ts'
 import { explain } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
@@ -91,10 +92,11 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
     const heldWith = existing?.presetName ?? context?.presetName ?? presetName ?? agentPresetName.value
     if (!runtime || !folder || !heldWith) return
     const isScoped = usesSessionSettings(state.chatPresetNamed(heldWith) ?? null)
+    const { messages } = runtime.thread
     const record = snapshotSession({
       id,
       workspaceDir: folder,
-      messages: runtime.thread.messages,
+      messages: runtime.processing.value ? withOpenEnd(messages) : messages,
       existing,
       capabilities: isOpen ? settings.members.capabilities.value : (context?.capabilities ?? []),
       presetName: heldWith,

@@ -20,11 +20,15 @@ import { createChatThread } from '../../chat/turns/chatThread.ts'
 
 export type TurnOutcome = { kind: 'completed' } | { kind: 'error'; message: string } | { kind: 'stopped' }
 
+const KEPT_EVERY_MS = 4000
+
 interface AgentRuntimeHooks {
   /** Frozen with the send: what is changed later counts for the next turn. */
   buildTurnConfig(): Promise<AgentModeTurnConfig>
   /** The prompt is in the transcript now. */
   onSubmitted(): void
+  /** Something came since the last time. A power cut or a kill leaves what had arrived by then. */
+  onProgress(): void
   /** Once for each time that the turn waits for the user. */
   onPaused(): void
   onFailed(error: Error): void
@@ -155,7 +159,14 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
     processing.value = true
     isStopped.value = false
     failure = undefined
+    let kept = thread.messages.at(-1)
+    const keeping = setInterval(() => {
+      const newest = thread.messages.at(-1)
+      if (newest !== kept) hooks.onProgress()
+      kept = newest
+    }, KEPT_EVERY_MS)
     const ended = carryOut(begin, control.signal, before).then((outcome) => {
+      clearInterval(keeping)
       running = undefined
       turnState.value = queuePosition.value = pauseReason.value = undefined
       toolProgress.clear()

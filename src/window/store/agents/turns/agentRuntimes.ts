@@ -26,6 +26,7 @@ interface AgentRuntimesOptions {
   /** Whoever sent the turn records its failure. */
   isQuiet(sessionId: string): boolean
   onSubmitted(sessionId: string): void
+  onProgress(sessionId: string): void
   onPaused(sessionId: string): void
   onEnded(sessionId: string, outcome: TurnOutcome): void
   onStoppedInMain(sessionId: string): void
@@ -40,6 +41,7 @@ export function createAgentRuntimes(options: AgentRuntimesOptions) {
     const runtime = createAgentRuntime(sessionId, options.messagesOf(sessionId) ?? [], {
       buildTurnConfig: () => options.buildTurnConfig(sessionId),
       onSubmitted: () => options.onSubmitted(sessionId),
+      onProgress: () => options.onProgress(sessionId),
       onPaused: () => options.onPaused(sessionId),
       onFailed: (error) => reportFailedTurn(error, options.isQuiet(sessionId)),
       onEnded: (outcome) => options.onEnded(sessionId, outcome),
