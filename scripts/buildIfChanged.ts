@@ -3,9 +3,10 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { demandClosed } from './installPackages.mjs'
 import { oneAtATime } from './oneAtATime.mjs'
+import { isWindows, root } from './packages.mjs'
 
-const root = join(import.meta.dirname, '..')
 const stamp = join(root, 'dist', '.built-from')
 const sources = ['src', 'external', 'modes', 'backends', 'scripts', 'package-lock.json', 'vite.config.ts']
 
@@ -19,8 +20,12 @@ function isBuiltFrom(state: string): boolean {
 }
 
 function build(state: string) {
+  // The services run from what is built, and load libraries of their own.
+  if (isWindows) demandClosed([join(root, 'release', 'resources', 'shared', 'packages')])
   console.log('Building…')
-  execFileSync(process.execPath, [join(root, 'scripts', 'build.ts')], { stdio: 'inherit', cwd: root })
+  // Under a test it is "test", which would build for developers.
+  const { NODE_ENV: _, ...env } = process.env
+  execFileSync(process.execPath, [join(root, 'scripts', 'build.ts')], { stdio: 'inherit', cwd: root, env })
   writeFileSync(stamp, state)
 }
 

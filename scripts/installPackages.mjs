@@ -31,6 +31,8 @@ export async function installPackages() {
     '--no-fund',
     '--loglevel=error',
     '--fetch-retry-maxtimeout=10000',
+    '--include=dev',
+    '--include=optional',
     `--cpu=${processor}`,
   ]
   const place = { cwd: root, stdio: 'inherit' }
@@ -41,17 +43,15 @@ export async function installPackages() {
   // Asked politely, npm goes on for a while after this process has gone, and the next start would run into it.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => isWindows || npm.kill('SIGKILL'))
   const [code] = await once(npm, 'exit')
-  if (code === 0 && existsSync(runtime)) return
-  if (code === 0) console.error(`npm installed no ${runtimePackage}, which Zembrix runs on.`)
-  if (code > 0) console.error('Packages are missing. Is there a network, and may you write to this folder?')
+  if (code === 0 && packagesAreInstalled()) return
+  if (code === 0 && !existsSync(runtime)) console.error(`npm installed no ${runtimePackage}, which Zembrix runs on.`)
+  else if (code !== null) console.error('Packages are missing. Is there a network, and may you write to this folder?')
   process.exit(code || 1)
 }
 
 /** Windows deletes no file that a program runs from, and npm begins by deleting all packages. */
 function makeWay() {
-  if (findLibraries().some(isLoaded)) {
-    fail('Zembrix is open, and there are new packages for it. Please close it, then start again.')
-  }
+  demandClosed(findFoldersForWindows())
   if (!existsSync(runtime)) return
   // `npm start` prefers this Node.js to the machine's: it may be what runs here. It can be renamed, and its copy deleted.
   mkdirSync(retired, { recursive: true })
@@ -60,14 +60,22 @@ function makeWay() {
   copyFileSync(running, runtime)
 }
 
-/** They lie in the packages made for Windows. Looking through all the others takes long. */
-function findLibraries() {
+/** The libraries lie in the packages made for Windows. Looking through all the others takes long. */
+function findFoldersForWindows() {
   return Object.entries(readPackages('package-lock.json'))
     .filter(([, { os }]) => os?.includes('win32'))
     .map(([path]) => join(root, path))
+}
+
+/** Ends this program when another one has loaded a library from there, which Windows then lets nobody replace. */
+export function demandClosed(folders) {
+  const libraries = folders
     .filter((folder) => existsSync(folder))
     .flatMap((folder) => readdirSync(folder, { recursive: true }).map((path) => join(folder, path)))
-    .filter((path) => /\.(node|dll)$/.test(path))
+    .filter((path) => /\.(node|dll|pyd)$/.test(path))
+  if (libraries.some(isLoaded)) {
+    fail('Zembrix is open, and there are new packages for it. Please close it, then start again.')
+  }
 }
 
 function isLoaded(library) {

@@ -21,7 +21,10 @@ export function removeRetired() {
   }
 }
 
-/** npm keeps a copy of the lock file that it installed from; packages for other systems are missing there. */
+/**
+ * npm keeps a copy of the lock file that it installed from. Packages for other systems are missing there, and so is one for
+ * this system that it could not fetch: it calls that a success.
+ */
 export function packagesAreInstalled() {
   try {
     const wanted = readPackages('package-lock.json')
@@ -29,13 +32,30 @@ export function packagesAreInstalled() {
     return (
       existsSync(runtime) &&
       Object.entries(wanted).every(
-        ([path, { version, optional }]) =>
-          path === '' || (installed[path] ? installed[path].version === version : optional),
+        ([path, { version, optional, ...made }]) =>
+          path === '' || (installed[path] ? installed[path].version === version : optional && !isForThisSystem(made)),
       )
     )
   } catch {
     return false
   }
+}
+
+/** What names no system is there for those that do, or is made on the spot where that can be done. */
+function isForThisSystem({ os, cpu, libc }) {
+  const isNamed = os !== undefined || cpu !== undefined
+  return isNamed && fits(os, process.platform) && fits(cpu, processor) && (libc === undefined || fits(libc, findLibc()))
+}
+
+function fits(names, name) {
+  return names === undefined || names.includes(name)
+}
+
+/** @type {string | undefined} */
+let systemsLibc
+function findLibc() {
+  process.report.excludeNetwork = true
+  return (systemsLibc ??= process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl')
 }
 
 export function readPackages(file) {

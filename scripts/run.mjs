@@ -9,6 +9,9 @@ import { passSignals } from './passSignals.mjs'
 
 const [command, ...args] = process.argv.slice(2)
 
+// Many developers have it set for good. It would choose other packages and another build.
+delete process.env.NODE_ENV
+
 if (isWindows) removeRetired()
 if (!packagesAreInstalled()) {
   // Every start passes here, and few need these.

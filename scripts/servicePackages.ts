@@ -6,6 +6,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { JUST_UNPACKED, withPatienceSync } from '../src/common/lib/patience.ts'
 import { pythonCommands } from '../src/main/adapters/install/python/pythonCommands.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -28,14 +29,16 @@ export function installServicePackages(): void {
   try {
     const pip = ['-m', 'pip', '--disable-pip-version-check', '--no-input', 'install', '--quiet', '--no-compile']
     const options = ['--no-deps', '--require-hashes', '--target', unfinished, '--requirement', requirements]
-    const { status, stderr } = spawnSync(python, [...args, ...pip, ...options], { encoding: 'utf8' })
+    // A developer's settings may say that pip installs only for him, or only into an environment.
+    const env = { ...process.env, PIP_REQUIRE_VIRTUALENV: '0', PIP_USER: '0' }
+    const { status, stderr } = spawnSync(python, [...args, ...pip, ...options], { encoding: 'utf8', env })
     if (status === 0) {
       // Valid wherever it is copied to, and whatever the files' times are then.
       const compile = ['-m', 'compileall', '-q', '--invalidation-mode', 'unchecked-hash', unfinished]
       spawnSync(python, [...args, ...compile])
       writeFileSync(join(unfinished, '.installed-from'), fingerprint())
       rmSync(packages, { recursive: true, force: true })
-      return renameSync(unfinished, packages)
+      return withPatienceSync(() => renameSync(unfinished, packages), JUST_UNPACKED)
     }
     console.error(stderr)
   } finally {
