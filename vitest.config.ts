@@ -24,6 +24,7 @@ const applicationTests = (name: string, timeout: number) => ({
   ...patience,
   testTimeout: timeout,
   hookTimeout: timeout,
+  globalSetup: 'tests/freshBuild.ts',
   setupFiles: [...setupFiles, 'tests/failedWindows.ts'],
 })
 

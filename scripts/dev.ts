@@ -1,6 +1,6 @@
 /** The application with its window reloading as you type: the window comes from a development server. */
 import { spawn } from 'node:child_process'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { createServer } from 'vite'
 import { buildIfChanged } from './buildIfChanged.ts'
 import { passSignals } from './passSignals.mjs'
@@ -15,11 +15,21 @@ await server.listen()
 const address = server.resolvedUrls?.local[0]
 if (!address) throw new Error('The development server has no address')
 
-const app = spawn(process.execPath, [join(root, 'src', 'main', 'main.ts'), ...process.argv.slice(2)], {
+const isForNode = (word: string) => word.startsWith('--inspect')
+const forNode = process.argv.slice(2).filter(isForNode)
+const forZembrix = process.argv.slice(2).filter((word) => !isForNode(word))
+const app = spawn(process.execPath, [...forNode, join(root, 'src', 'main', 'main.ts'), ...forZembrix], {
   stdio: 'inherit',
   env: { ...process.env, ZMBX_DEV_SERVER: address },
 })
 passSignals(app)
+
+server.watcher.add(['main', 'shell', 'common'].map((folder) => join(root, 'src', folder)))
+server.watcher.on('change', (path) => {
+  const file = relative(root, path)
+  if (/^src.(main|shell|common)/.test(file)) console.log(`${file} has changed: the main process needs a new start.`)
+})
+
 app.on('exit', async (code) => {
   await server.close()
   process.exit(code ?? 0)

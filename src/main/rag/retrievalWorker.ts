@@ -82,7 +82,9 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
       return
     }
     logger.info(`Starting retrieval worker: ${entry}`, 'host-backend')
-    const started = spawn(process.execPath, [...process.execArgv, entry], {
+    // A debugger's port is the main process's.
+    const options = process.execArgv.filter((option) => !option.startsWith('--inspect'))
+    const started = spawn(process.execPath, [...options, entry], {
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       serialization: 'advanced',
       // `fork` would open a console for it where the application has none.
