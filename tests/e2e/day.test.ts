@@ -6,7 +6,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { ComfyUiPreset } from '../../src/common/types/preset.ts'
 import { comfyRepositories, fakePython } from '../fakes/comfyui/install.ts'
 import { startHub, type FakeHub, type FakeRepository } from '../fakes/hub/hub.ts'
@@ -70,6 +70,15 @@ afterAll(async () => {
   hub?.stop()
   releases?.stop()
   speech?.stop()
+})
+
+/** Each part of the day goes on where the one before has ended, so only the first that fails says something. */
+let hasFailed = false
+beforeEach(({ skip, onTestFailed }) => {
+  skip(hasFailed, 'An earlier part of the day has failed.')
+  onTestFailed(() => {
+    hasFailed = true
+  })
 })
 
 /** Where the models of these shipped presets come from. */
