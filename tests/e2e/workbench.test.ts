@@ -85,6 +85,24 @@ test('a checker finds no fault with a picture, its history and the other modes',
   expect(faults.flat()).toEqual([])
 })
 
+test('a picture that is dropped on the prompt arrives, also where the preset takes no text', async () => {
+  await start('upscale')
+  await choosePreset(app.page, 'Image Edit', 'Upscale')
+  const { x, y } = (await field().boundingBox())!
+  await app.page.evaluate(
+    async (at) => {
+      const canvas = new OffscreenCanvas(30, 20)
+      canvas.getContext('2d')
+      const dataTransfer = new DataTransfer()
+      dataTransfer.items.add(new File([await canvas.convertToBlob()], 'sea.png', { type: 'image/png' }))
+      const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer })
+      document.elementFromPoint(at.x, at.y)!.dispatchEvent(drop)
+    },
+    { x: x + 20, y: y + 20 },
+  )
+  await result().waitFor()
+})
+
 /** A picture for the preset of this name, whose mask editor is open then. */
 async function openEditor(preset: string): Promise<void> {
   await choosePreset(app.page, 'Image Edit', preset)

@@ -89,14 +89,15 @@ test('presets come when the pointer rests on a mode, and stay while it travels t
   expect(await after(0)).toEqual([])
 })
 
-test('a button that has moved under the still pointer with the switch shows no presets', async () => {
+test('a button that has moved under the still pointer shows no presets before the pointer moves', async () => {
   const { button, after } = await open()
   const at = { pointerType: 'mouse', screenX: 300, screenY: 700 }
-  await button('imageGen').trigger('pointerdown', at)
-  await button('imageGen').trigger('click')
+  // Elsewhere, such as on what closes a panel.
+  document.body.dispatchEvent(Object.assign(new Event('pointermove', { bubbles: true }), at))
   await button('chat').trigger('pointerover', at)
+  await button('chat').trigger('pointermove', at)
   expect(await after(500)).toEqual([])
-  await button('chat').trigger('pointerover', { ...at, screenX: 301 })
+  await button('chat').trigger('pointermove', { ...at, screenX: 301 })
   expect(await after(80)).toHaveLength(3)
 })
 

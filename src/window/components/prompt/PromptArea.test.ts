@@ -230,6 +230,19 @@ test('a pasted picture is attached; one that copied cells bring along is not', a
   await usePromptAttachments().allThere()
 })
 
+test('a picture that is pasted while a chat answers is attached to the next prompt', async () => {
+  const { field, send, engine, chat } = await open({
+    models: [{ name: 'own/eyes/eyes.gguf', type: 'llamaCPP', downloaded: true, supportsVision: true }],
+    answers: { saveImageToMediaInput: () => 'input/a.png' },
+  })
+  await send('How much?')
+  expect(engine.requests).toHaveLength(1)
+  const files = [new File(['.'], 'image.png', { type: 'image/png' })]
+  await field.trigger('paste', { clipboardData: { types: ['Files'], files } })
+  await usePromptAttachments().allThere()
+  expect(chat.fileInput).toMatchObject([{ filename: 'image.png' }])
+})
+
 test('a prompt waits for a document that is being added to the library', async () => {
   const reading = Promise.withResolvers<void>()
   const { send, engine, controls, conversations, key } = await open({

@@ -28,6 +28,8 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   const settings = useTextInference()
   const downloadGroup = useDownloadGroup()
   const isOpen = computed(() => !isPromptLocked() && !downloadGroup.value)
+  /** What is dropped or pasted; whether the mode has a use for it is told then. */
+  const takesDrops = computed(() => isOpen.value && allowsAttachments())
   const isChat = computed(() => prompt.currentMode === 'chat')
   const isAgent = computed(() => prompt.currentMode === 'agent')
   const isImageMode = computed(() => isWorkflowMode(prompt.currentMode))
@@ -89,7 +91,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   }
 
   async function drop(files: File[]): Promise<void> {
-    if (files.length === 0 || !isOpen.value || !allowsAttachments()) return
+    if (files.length === 0 || !takesDrops.value) return
     if (isAgent.value) return void (await (await whenThere('agentMode')).attachFiles(files))
     const sorted = sortFiles(files)
     if (isImageMode.value && takesReference.value) {
@@ -106,7 +108,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   /** Answers whether there was something to attach; the rest of a paste is for the field. */
   function paste(files: File[]): boolean {
     const images = files.filter(({ type }) => type.startsWith('image/'))
-    if (images.length === 0 || !canAttachImages.value || !isOpen.value || !allowsAttachments()) return false
+    if (images.length === 0 || !canAttachImages.value || !takesDrops.value) return false
     void bring(pick(images))
     return true
   }
@@ -156,6 +158,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
     canAttachDocuments,
     canAttachAudio,
     isOffered,
+    takesDrops,
     accept,
     isComing: computed(() => coming.size > 0),
     allThere,
