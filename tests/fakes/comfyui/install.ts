@@ -30,6 +30,8 @@ const comfyFiles = (version: string) => ({
   'pyproject.toml': `[project]\nname = "ComfyUI"\nversion = "${version}"\n`,
   'comfy/model_management.py': 'import torch\n',
   'custom_nodes/example_node.py.example': '',
+  'models/checkpoints/put_checkpoints_here': '',
+  'models/loras/put_loras_here': '',
   '.gitignore': '/output/\n/input/\n/user/\n/custom_nodes/*\n!custom_nodes/example_node.py.example\n.venv/\n',
 })
 

@@ -377,13 +377,12 @@ export abstract class LongLivedPythonApiService implements ApiService {
     } catch (error) {
       this.host.log.warn(`Initial setup check failed: ${error}`, this.name)
     }
+    // A start or an installation may have got ahead of this check and knows better.
+    const isFirst = () => this.currentStatus === 'uninitializedStatus'
+    if (isFirst()) this.isSetUp = isSetUp
     if (isSetUp) await this.updateCachedVersion()
     this.#initialStatusPublished = true
-    // A start or an installation may have got ahead of this check and knows better.
-    if (this.currentStatus === 'uninitializedStatus') {
-      this.isSetUp = isSetUp
-      this.currentStatus = this.#provisionedStatus()
-    }
+    if (isFirst()) this.currentStatus = this.#provisionedStatus()
     this.updateStatus()
     this.#info(`Service ${this.name} isSetUp: ${isSetUp}`)
   }

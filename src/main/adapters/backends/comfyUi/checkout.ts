@@ -6,13 +6,14 @@
  * the folder has proved to be a repository of its own.
  */
 import { existsSync } from 'node:fs'
-import { readdir, rename, stat } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { lstat, readdir, rename, rm, rmdir, stat } from 'node:fs/promises'
+import { join, relative, resolve, sep } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
 import { renewFiles } from './renewFiles.ts'
+import { linksAt, removeFilesBelow, restoreLinks } from './usersFiles.ts'
 
 interface CheckoutOptions {
   folder: string
@@ -74,6 +75,16 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
     } catch (error) {
       log.warn(`in-place ComfyUI update to ${ref} failed: ${error}`, SOURCE)
       return false
+    }
+  }
+
+  /** False when only a fresh clone can help. */
+  async function renewInPlace(ref: string): Promise<boolean> {
+    const links = await linksAt(KEPT.map((name) => join(folder, name)))
+    try {
+      return ((await checkoutMatchesRevision(ref)) || (await updateExistingCheckout(ref))) && (await renew())
+    } finally {
+      await restoreLinks(links, removeFolder)
     }
   }
 
@@ -140,22 +151,38 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       if (existsSync(previous)) await finishInterrupted()
       if (!existsSync(folder)) return clone(ref, folder)
       if (await isOwnGitRepo()) {
-        const isThere = (await checkoutMatchesRevision(ref)) || (await updateExistingCheckout(ref))
-        if (isThere && (await renew())) return undefined
+        if (await renewInPlace(ref)) return undefined
         log.warn('In-place ComfyUI update failed; falling back to a fresh clone', SOURCE)
       } else log.warn(`${folder} is no checkout of its own and is replaced by a fresh clone`, SOURCE)
       return replaceFolder(ref)
     },
+
+    /** Leaves the models and workflows of the user in their places, where the next installation finds them. */
+    async remove(): Promise<void> {
+      if (existsSync(previous)) await finishInterrupted()
+      if (!existsSync(folder)) return
+      const listed = (await isOwnGitRepo()) ? await gitRun('ls-files', '-z', 'models').catch(() => '') : ''
+      const shipped = new Set(listed.split('\0').map((path) => join(folder, path)))
+      await removeFilesBelow(join(folder, 'models'), (file) => !shipped.has(file), removeFolder)
+      const isWorkflow = (file: string) => relative(join(folder, 'user'), file).split(sep)[1] === 'workflows'
+      await removeFilesBelow(join(folder, 'user'), isWorkflow, removeFolder)
+      for (const name of await readdir(folder)) {
+        if (!['models', 'user'].includes(name)) await removeFolder(join(folder, name))
+      }
+      await rmdir(folder).catch(() => log.info(`${folder} keeps what the user has put there`, SOURCE))
+    },
   }
 }
 
-/** Files that both have are ComfyUI's own: the new ones stay. */
+/** Files that both have are ComfyUI's own: the new ones stay. A link moves as it is, and may lead to nothing just now. */
 async function merge(from: string, to: string, moved: [string, string][]): Promise<void> {
-  if (!existsSync(from)) return
+  const entry = await lstat(from).catch(() => undefined)
+  if (!entry) return
+  if (entry.isSymbolicLink()) await withPatience(() => rm(to, { recursive: true, force: true }), JUST_UNPACKED)
   if (!existsSync(to)) {
     await move(from, to)
     moved.push([from, to])
-  } else if ((await stat(from)).isDirectory() && (await stat(to)).isDirectory()) {
+  } else if (entry.isDirectory() && (await stat(to)).isDirectory()) {
     for (const name of await readdir(from)) await merge(join(from, name), join(to, name), moved)
   }
 }

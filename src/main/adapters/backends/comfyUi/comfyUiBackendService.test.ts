@@ -1,9 +1,19 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { chmod, cp } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { comfyRepositories, fakePython, git } from '../../../../../tests/fakes/comfyui/install.ts'
-import { temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
+import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import { lastWords } from '../../../../common/lib/setup/lastWords.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
@@ -149,6 +159,52 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
   )
   expect(read('pyproject.toml')).toContain('version = "0.16.0"')
   expect(await service.serviceIsSetUp()).toBe(true)
+})
+
+test('models and workflows of the user outlast an update, a removal and the next installation', async () => {
+  const service = await createService()
+  await install(service, 'v0.16.0')
+  const own = {
+    'models/checkpoints/mine.safetensors': 'a checkpoint',
+    'models/loras/faces/me.safetensors': 'a LoRA',
+    'user/default/workflows/mine.json': '{}',
+  }
+  writeTree(comfy, own)
+  expect(await install(service, 'v0.17.0')).toMatchObject({ status: 'success' })
+  expect(readTree(comfy)).toMatchObject(own)
+  await service.uninstall()
+  expect([readTree(comfy), await service.serviceIsSetUp()]).toEqual([own, false])
+  expect(await install(service)).toMatchObject({ status: 'success' })
+  expect(readTree(comfy)).toMatchObject(own)
+})
+
+test.each(['models', 'models/checkpoints'])('where %s leads to another disk, it always does', async (name) => {
+  const service = await createService()
+  await install(service, 'v0.16.0')
+  const library = writeTree(temporaryFolder(), { 'big.safetensors': 'weights' })
+  rmSync(file(name), { recursive: true })
+  symlinkSync(library, file(name))
+  const changes = {
+    update: () => install(service, 'v0.17.0'),
+    repair: () => install(service),
+    'new clone': () => {
+      rmSync(file('.git', 'objects'), { recursive: true })
+      return install(service)
+    },
+    removal: () => service.uninstall(),
+    'next installation': () => install(service),
+  }
+  for (const [change, run] of Object.entries(changes)) {
+    await run()
+    const leadsTo = existsSync(file(name)) && realpathSync(file(name))
+    expect([change, leadsTo, readTree(library)['big.safetensors']]).toEqual([change, library, 'weights'])
+  }
+})
+
+test('what is installed tells its version after the next start of the application, too', async () => {
+  await install(await createService())
+  host.published.length = 0
+  expect((await createService()).get_info().installedVersion).toEqual({ version: 'v0.17.0' })
 })
 
 test.each(['--upload-pack=touch', '../evil', 'a b;c'])(

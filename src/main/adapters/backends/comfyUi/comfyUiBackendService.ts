@@ -133,13 +133,13 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     return effectiveVariant(this.serviceDir, this.host.settings.productMode, thisMachine)
   }
 
-  #checkout(signal?: AbortSignal) {
+  #checkout(signal?: AbortSignal, context: 'reinstall' | 'uninstall' = 'reinstall') {
     return createCheckout({
       folder: this.serviceDir,
       remoteUrl: codeHost() + comfyUiRepository,
       git: this.#git,
       log: this.host.log,
-      removeFolder: (folder) => this.#removeFolder(folder, 'reinstall'),
+      removeFolder: (folder) => this.#removeFolder(folder, context),
       signal,
     })
   }
@@ -249,7 +249,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
 
   override async uninstall(): Promise<void> {
     await this.stop()
-    await this.#removeFolder(this.serviceDir, 'uninstall')
+    await this.#checkout(undefined, 'uninstall').remove()
     this.isSetUp = false
     this.cachedInstalledVersion = undefined
     this.clearLastStartupError()
