@@ -103,6 +103,48 @@ test.each(refusals)(
   },
 )
 
+/** Takes no more than SIZE, and counts aloud. A request without tools is one for a summary. */
+const startSmall = (summary: [text: string, finish: string], write = '') =>
+  start((response, body) => {
+    const tokens = Math.ceil(JSON.stringify(body).length / 4)
+    if (tokens > SIZE) return refuse(response, 400, refusals[0]![2](tokens))
+    const [text, finish] = body.tools ? ['ok', 'stop'] : summary
+    const isToWrite = write && body.messages.at(-1)?.role === 'user' && body.messages.length === 2
+    const call = { name: 'write', arguments: JSON.stringify({ path: 'long.txt', content: write }) }
+    const answer = isToWrite
+      ? chunk({ tool_calls: [{ index: 0, id: 'call_0', function: call }] }, 'tool_calls')
+      : chunk({ content: text }, finish)
+    const usage = { prompt_tokens: tokens, completion_tokens: 1 }
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    return response.end(`${answer}data: ${JSON.stringify({ choices: [], usage })}\n\n`)
+  })
+
+test.each<[what: string, summary: Parameters<typeof startSmall>[0]]>([
+  ['a summary', ['They spoke of words.', 'stop']],
+  ['a summary that is cut off', ['word '.repeat(1000), 'length']],
+  ['a summary without a word', ['', 'stop']],
+])('prompts that each take half of what the instructions leave free get their answers, with %s', async (_, summary) => {
+  const { ask, bodies } = await startSmall(summary)
+  await ask('Hi')
+  const half = 'word '.repeat((SIZE * 4 - JSON.stringify(bodies()[0]).length) / 10 - 20)
+  const told = []
+  for (const name of ['one', 'two', 'three']) told.push(await ask(`${name} ${half}`))
+  expect(told.map(({ text, errors }) => [text, errors])).toEqual(told.map(() => ['ok', []]))
+  expect(JSON.stringify(bodies().at(-1))).toContain(`three ${half}`)
+  const inVain = expect.objectContaining({ toolName: 'compaction', input: { reason: 'threshold' } })
+  for (const { chunks } of told) expect(chunks).not.toContainEqual(inVain)
+})
+
+test('of a long file that the agent has written the conversation keeps what fits, and the agent is told', async () => {
+  const { ask, bodies } = await startSmall(['', 'length'], 'line\n'.repeat(2500))
+  expect((await ask('Write it')).text).toBe('ok')
+  const prompt = `And now ${'word '.repeat(2000)}`
+  expect(await ask(prompt)).toMatchObject({ text: 'ok', errors: [] })
+  const request = JSON.stringify(bodies().at(-1))
+  expect(request).toContain(prompt)
+  expect(request).toContain('characters were left out here')
+})
+
 test('a server at home that was started anew with more context is taken at its word', async () => {
   let size = SIZE
   const { ask, bodies } = await start((response, body) => {

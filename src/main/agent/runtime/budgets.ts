@@ -36,17 +36,23 @@ interface MeasuredConversation {
 
 /**
  * What is kept has to fit beside the reserve, the instructions and the tools, or compacting would never make room. It reaches
- * back to the first message that is too much.
+ * back to the first message that is too much, and while that one keeps the context full there is nothing to gain: the
+ * conversation goes on as it is, until its server refuses it.
  */
 export function compactionSettings(window: number, { measure, messages, estimateTokens }: MeasuredConversation) {
   const reserveTokens = Math.min(16_384, Math.floor(window / 4))
-  let room = Math.min(20_000, window / 3, window - reserveTokens - measure.fixed())
+  const most = window - reserveTokens
+  const room = Math.min(20_000, window / 3, most - measure.fixed())
+  let kept = 0
   let keepRecentTokens = 0
   for (const message of messages.toReversed()) {
     keepRecentTokens += estimateTokens(message)
     const isSent = message.role !== 'assistant' || message.stopReason !== 'error'
-    if (isSent) room -= measure.of(message)
-    if (room <= 0) return { enabled: true, reserveTokens, keepRecentTokens }
+    if (isSent) kept += measure.of(message)
+    if (kept >= room) break
   }
-  return { enabled: true, reserveTokens, keepRecentTokens: keepRecentTokens + 1 }
+  if (kept < room) keepRecentTokens += 1
+  const makesRoom = measure.fixed() + kept < most - reserveTokens / 4
+  // Without a reserve, only a refusal starts it.
+  return { enabled: true, reserveTokens: makesRoom || measure.isFull() ? reserveTokens : 0, keepRecentTokens }
 }

@@ -19,6 +19,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
 import type { TokenMeasure } from './tokenMeasure.ts'
+import { withoutMiddle } from './withoutMiddle.ts'
 import { mendWrittenCalls } from './writtenCalls.ts'
 
 interface ModelRequest {
@@ -48,7 +49,11 @@ export const MODEL_API = 'zmbx-chat'
 
 /** Longer than any answer takes, and the longest that a timer can wait. */
 const NO_TIMEOUT = 2 ** 31 - 1
-const EMPTY_SUMMARY = 'The summary is empty or cut off.'
+const EMPTY_ANSWER = 'The answer is empty or cut off.'
+/** Letters for each token of the context: an excerpt has to make room, too. */
+const EXCERPT = 1 / 16
+const TO_SUMMARISE =
+  /^<conversation>\n([^]*)\n<\/conversation>\n\n(?:<previous-summary>\n([^]*)\n<\/previous-summary>)?/
 /** The runtime knows it by these words. */
 const CONTEXT_FULL = 'This conversation exceeds the context window of the model.'
 /** What a step that broke off is called, for the runtime to try it again. */
@@ -116,10 +121,12 @@ export function createModelCalls({
     const result = stream.result.bind(stream)
     stream.result = async () => {
       const message = await result()
-      if (isSummary) return judgeSummary(message)
-      settings.measure.learn({ ...context, messages }, promptTokensOf(message))
+      if (isSummary) return judgeSummary(message, excerptOf(context, model.contextWindow), settings.measure.isFull())
       if (isTooLong(message)) for (const prompt of tooLongPrompts(messages)) refused.add(prompt.timestamp)
-      return judgeStep(message, model.contextWindow)
+      const judged = judgeStep(message, model.contextWindow)
+      const isFull = judged.errorMessage?.startsWith(CONTEXT_FULL) ?? false
+      settings.measure.learn({ ...context, messages }, promptTokensOf(message), isFull)
+      return judged
     }
     return stream
   }
@@ -189,11 +196,29 @@ function withoutThinking(fields: Record<string, unknown> = {}): Record<string, u
   return { ...fields, ...(template && { chat_template_kwargs: template }) }
 }
 
-/** The runtime would put an empty one in place of the whole conversation. */
-function judgeSummary(message: AssistantMessage): AssistantMessage {
-  if (message.stopReason === 'aborted') return message
-  const hasText = message.content.some((part) => part.type === 'text' && part.text.trim() !== '')
-  return message.stopReason === 'stop' && hasText ? message : failed(message, message.errorMessage ?? EMPTY_SUMMARY)
+/**
+ * Models that think, and small ones, often end before they have written one, and would again. What was said then stands in for
+ * it, as far as a summary may be long. A server that fails may do better next time, unless the conversation can't wait.
+ */
+function judgeSummary(message: AssistantMessage, excerpt: string | undefined, isFull: boolean): AssistantMessage {
+  const { stopReason, content } = message
+  const hasText = content.some((part) => textOf(part).trim() !== '')
+  if (stopReason === 'aborted' || (stopReason === 'stop' && hasText)) return message
+  if (!excerpt) return failed(message, message.errorMessage ?? EMPTY_ANSWER)
+  if (stopReason === 'error' && !isFull && !isTooLong(message)) return message
+  return { ...message, stopReason: 'stop', errorMessage: undefined, content: [{ type: 'text', text: excerpt }] }
+}
+
+/** The runtime asks for a summary with all that was said, and the summary before, in one text. Others ask without tools, too. */
+function excerptOf({ messages }: Context, contextWindow: number): string | undefined {
+  const text = messages
+    .map(({ content }) => (typeof content === 'string' ? content : content.map(textOf).join('')))
+    .join('')
+  const [, said = '', before = ''] = TO_SUMMARISE.exec(text) ?? []
+  return [before, said]
+    .map((part) => withoutMiddle(part, contextWindow * EXCERPT))
+    .join('\n')
+    .trim()
 }
 
 /**
@@ -213,6 +238,8 @@ function promptTokensOf({ usage, errorMessage }: AssistantMessage): number {
   const refused = readRefusedLength(errorMessage ?? '')
   return refused?.promptTokens ?? usage.input + usage.cacheRead
 }
+
+const textOf = (part: { type: string; text?: string }) => (part.type === 'text' ? (part.text ?? '') : '')
 
 function isTooLong({ stopReason, errorMessage }: AssistantMessage): boolean {
   return stopReason === 'error' && readRefusedLength(errorMessage ?? '') !== undefined
@@ -236,20 +263,19 @@ function sendFitting(send: SendModelRequest): SendModelRequest {
     for (let cuts = 0; ; cuts += 1) {
       const answer = await send({ ...request, body })
       if (answer.ok || cuts === MOST_CUTS || !readRefusedLength(await answer.clone().text())) return answer
-      body = withoutMiddle(body)
+      body = withoutMiddleOfLongest(body)
     }
   }
 }
 
-/** Cuts the middle out of the longest text of a request. */
-function withoutMiddle(body: string): string {
+/** Of the longest text of a request. */
+function withoutMiddleOfLongest(body: string): string {
   let longest = ''
   const request: unknown = JSON.parse(body, (_key, value: unknown) => {
     if (typeof value === 'string' && value.length > longest.length) longest = value
     return value
   })
-  const kept = Math.floor(longest.length / 4)
-  const shorter = `${longest.slice(0, kept)}\n\n[…]\n\n${longest.slice(-kept)}`
+  const shorter = withoutMiddle(longest, longest.length / 2)
   return JSON.stringify(request, (_key, value: unknown) => (value === longest ? shorter : value))
 }
 

@@ -10,23 +10,37 @@ export type TokenMeasure = ReturnType<typeof createTokenMeasure>
 
 const LETTERS_IN_TOKEN = 4
 const PICTURE = 1200
+const MUCH = 8
 /** Digits, and the scripts that write no blanks. */
 const DENSE = /[\p{Nd}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]+/gu
 
 export function createTokenMeasure() {
+  /** Of true tokens to counted ones. */
   let ratio = 1
+  /** The same of the instructions and the tools, which are English where the messages may be tables. */
+  let ownRatio: number | undefined
   /** Tokens of the instructions and the tools, which no summary shortens. */
   let fixed = 0
   let newest = 0
+  let isFull = false
 
   return {
-    learn({ systemPrompt, tools, messages }: Context, tokens: number): void {
-      if (tokens <= 0) return
-      const own = weigh([systemPrompt, tools])
-      ratio = tokens / (own + weigh(messages.map(contentOf)))
-      fixed = own * ratio
-      newest = tokens
+    /** 0 where the server hasn't counted. */
+    learn({ systemPrompt, tools, messages }: Context, tokens: number, wasTooLong: boolean): void {
+      // The model reads the tools with all their braces and names.
+      const own = weigh([systemPrompt, JSON.stringify(tools)])
+      const said = weigh(messages.map(contentOf))
+      if (tokens > 0) {
+        const whole = tokens / (own + said)
+        if (own > said * MUCH) ownRatio = whole
+        ratio = Math.max(whole / MUCH, (tokens - own * (ownRatio ?? whole)) / said)
+        newest = tokens
+      }
+      fixed = own * (ownRatio ?? ratio)
+      isFull = wasTooLong
     },
+    /** Whether the newest request was too long for the model, or left it no room to answer. */
+    isFull: () => isFull,
     /** Tokens of the newest request. */
     newest: () => newest,
     fixed: () => fixed,

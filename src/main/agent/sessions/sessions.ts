@@ -19,6 +19,7 @@ import type { CapabilityHost } from '../capabilities/capability.ts'
 import type { CapabilityResolution } from '../capabilities/registry.ts'
 import { compactionSettings, contextWindowOf } from '../runtime/budgets.ts'
 import { timeAnswer } from '../runtime/callStats.ts'
+import { createContextFit, type ContextFit } from '../runtime/contextFit.ts'
 import { agentFolder, loadAgentRuntime, type AgentRuntime } from '../runtime/loadRuntime.ts'
 import { createModelCalls, unanswered, type ModelCalls, type SendModelRequest } from '../runtime/modelCalls.ts'
 import { createRunToEnd } from '../runtime/runToEnd.ts'
@@ -138,12 +139,11 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       const stored = pointers.sessionFileOf(sessionId, workspaceDir)
       const sessionManager = openSessionFile(runtime, access.cwd, stored, sessionId)
       const settingsManager = runtime.SettingsManager.inMemory({ retry: RETRY })
+      const said = () => messagesIn(sessionManager)
+      const window = () => contextWindowOf(modelConfig, limits())
       settingsManager.getCompactionSettings = () =>
-        compactionSettings(contextWindowOf(modelConfig, limits()), {
-          ...runtime,
-          measure,
-          messages: messagesIn(sessionManager),
-        })
+        compactionSettings(window(), { ...runtime, measure, messages: said() })
+      const fit = createContextFit({ measure, window, said })
       settingsManager.getRetrySettings = () => ({ ...RETRY, enabled: line.isWorthRetry })
       const announced = skills.filter(({ name }) => capabilities.announcedSkillNames.includes(name))
       const resourceLoader = new runtime.DefaultResourceLoader({
@@ -162,7 +162,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         agentsFilesOverride: ({ agentsFiles }) => ({
           agentsFiles: capabilities.ownSession ? [] : ownContextFiles(agentsFiles, workspaceDir, access.cwd),
         }),
-        extensionFactories: [...capabilities.extensionFactories, access.extension, runOnlyWholeCalls],
+        extensionFactories: [...capabilities.extensionFactories, access.extension, runOnlyWholeCalls, fit.extension],
         // The runtime keeps the first tool of a name, and here the later one is to win.
         extensionsOverride: (loaded) => ({ ...loaded, extensions: loaded.extensions.toReversed() }),
       })
@@ -206,7 +206,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
       session.agent.state.model = model
       hideTools(session, capabilities.dormantToolNames)
       letNewToolsCountAtOnce(session)
-      followEvents(live)
+      followEvents(live, fit)
       savePointer(live)
       return live
     } catch (error) {
@@ -310,7 +310,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     })
   }
 
-  function followEvents(live: ActiveSession) {
+  function followEvents(live: ActiveSession, fit: ContextFit) {
     const { session, measure } = live
     session.subscribe((event) => {
       if (event.type === 'message_end') addUsage(live.usage, event.message)
@@ -320,8 +320,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
 
     function withTrueSizes(event: CompactionEnd, result: NonNullable<CompactionEnd['result']>) {
       const tokensBefore = Math.max(result.tokensBefore, measure.newest())
-      const kept = session.messages.reduce((sum, message) => sum + measure.of(message), measure.fixed())
-      return { ...event, result: { ...result, tokensBefore }, estimatedTokensAfter: Math.round(kept) }
+      return { ...event, result: { ...result, tokensBefore }, estimatedTokensAfter: fit.sizeOf(session.messages) }
     }
   }
 
