@@ -59,6 +59,16 @@ test('models are fetched from the address, however it was typed, and the feature
   expect([stored?.includes('large'), stored?.includes('old')]).toEqual([true, false])
 })
 
+test('a new model at the head of the list doesn’t take the place of the one that answers', async () => {
+  const cloud = await withModels()
+  const offer = (...ids: string[]) =>
+    host.answer({ 'cloudProvider:listModels': () => ({ success: true, data: ids.map((id) => ({ id })) }) })
+  offer('newest', 'large', 'small')
+  expect(await cloud.fetchModels('custom')).toEqual(['small', 'newest', 'large'])
+  offer('newest', 'large')
+  expect(await cloud.fetchModels('custom')).toEqual(['newest', 'large'])
+})
+
 test('a feature that was on comes back with its keys', async () => {
   const cloud = open({}, { isFeatureEnabled: true, selectedProviderId: 'custom' })
   await flushPromises()

@@ -110,9 +110,12 @@ export const useCloudMode = defineStore('cloudMode', () => {
     ])
     if (fetches.get(id) !== thisFetch) throw new Error(t('CLOUD_FETCH_CHANGED'))
     if (!answer.success) throw describeFailure(answer, { providerId: id, upstream: base })
-    const list = readModelList(answer.data)
-    change(id, list)
-    return list.models
+    const { models, modelCapabilities } = readModelList(answer.data)
+    // The first one answers whoever has chosen none. Providers put new models first, and those are often the dearest.
+    const usual = models.filter((name) => name === provider.models[0])
+    const ordered = [...new Set([...usual, ...models])]
+    change(id, { models: ordered, modelCapabilities })
+    return ordered
   }
 
   /** For lists that should be fresh but needn't: a provider that doesn't answer keeps its old one. */
