@@ -129,6 +129,19 @@ test('another provider is edited with its own values, and the last one can not b
   expect([(field('Name').element as HTMLInputElement).value, remove.attributes('disabled')]).toEqual(['Mine', ''])
 })
 
+test('a typed key is kept when the next provider is added or chosen; one that is not stored keeps its provider', async () => {
+  await open()
+  await field('API Key').setValue('first')
+  await press('Add provider')
+  await field('API Key').setValue('second')
+  await press('CustomNot configured')
+  expect(host.callsOf('cloudProvider:saveKey').map(([, key]) => key)).toEqual(['first', 'second'])
+  host.answer({ 'cloudProvider:saveKey': () => ({ success: false, error: 'The disk is full' }) })
+  await field('API Key').setValue('third')
+  await press('Add provider')
+  expect([useCloudMode().providers.length, (field('API Key').element as HTMLInputElement).value]).toEqual([2, 'third'])
+})
+
 test('a double click removes one provider, not the next as well', async () => {
   await open()
   await press('Add provider')

@@ -84,12 +84,13 @@ export function useProviderForm() {
   }
 
   async function select(id: string): Promise<void> {
-    apply()
+    if (!(await save())) return
     cloud.selectProvider(id)
     await load(id)
   }
 
   async function add(): Promise<void> {
+    if (!(await save())) return
     const id = crypto.randomUUID()
     cloud.addProvider({ id, name: t('CLOUD_NEW_PROVIDER'), baseUrl: '' })
     await select(id)
