@@ -4,7 +4,7 @@
  */
 import { join } from 'node:path'
 import { contentPolicyOf } from '../common/lib/sharedUse/contentPolicy.ts'
-import { isEphemeralSession } from '../common/lib/sharedUse/options.ts'
+import { areSettingsLocked, isEphemeralSession } from '../common/lib/sharedUse/options.ts'
 import type { MediaItem } from '../common/types/media.ts'
 import { DOCUMENT_ORIGIN } from '../shell/requests/addresses.ts'
 import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/dialogs.ts'
@@ -276,7 +276,7 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
     mediaUrlPath: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     lendFile: zmbxMedia.lendFile,
     isVisitor,
-    isDeveloperMode,
+    isDeveloperMode: () => isDeveloperMode() && !areSettingsLocked(settings),
     findShell: git.ensureShell,
   })
 
@@ -339,6 +339,7 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
       revealFileInFolder,
       showOpenDialog,
       showSaveDialog,
+      showWebBrowser: webBrowser.show,
     },
   })
 

@@ -69,6 +69,8 @@ test('a station is set up on one page, and can’t be entered before it has an A
   await page.getByLabel('Confirm Admin Passcode').fill(PASSCODE)
   await page.getByLabel('Reset after (seconds)').fill('3')
   await page.getByText('It is deleted at each reset and each restart.').waitFor()
+  // What visitors may change is forgotten, too.
+  await page.getByRole('checkbox', { name: 'Lock app settings' }).click()
   await button('Done').click()
   await page.getByText('Zembrix restarts in Shared Use when you continue.').waitFor()
   // The owner has something to finish first.
@@ -224,6 +226,8 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await refusal.waitFor({ state: 'detached' })
   await button('Models').click()
   await refusal.waitFor()
+
+  await expect(station.hostApi.mcp.addServer('visitors', { command: 'visitors-program' })).rejects.toThrow('disabled')
 
   const passcode = await askToLeaveStation(page)
   await passcode.fill(PASSCODE)

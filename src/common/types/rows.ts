@@ -15,6 +15,7 @@ export interface InvokeRow<Args extends unknown[] = unknown[], Result = unknown>
   member?: string
   /** Puts the member of a namespaced channel at the root of the bridge. */
   flat?: boolean
+  lockable?: true
   types?: { args: Args; result: Result }
 }
 
@@ -23,6 +24,7 @@ export interface SendRow<Args extends unknown[] = unknown[]> {
   owner: 'main'
   member?: string
   flat?: boolean
+  lockable?: true
   types?: { args: Args }
 }
 
@@ -62,6 +64,14 @@ export function withOptions<Row extends IpcRow, const Options extends RowOptions
   options: Options,
 ): Omit<Row, keyof Options> & Options {
   return { ...row, ...options }
+}
+
+/**
+ * Changes what belongs to the computer's owner, or starts a program of the caller's choice. While Shared Use locks the
+ * settings the main process refuses the call, whoever makes it.
+ */
+export function lockable<Row extends InvokeRow | SendRow>(row: Row): Row & { lockable: true } {
+  return { ...row, lockable: true }
 }
 
 /* Result envelopes. A failure's `error` is written for the user. */

@@ -48,6 +48,13 @@ test('under a locked checker the main process’s own workflow runs, with the de
   expect(await decide({}, { ...policy, safetyStrength: null! })).toEqual({ preset: forged, inputs, showPreview: false })
 })
 
+test('what a run installs is never for a visitor to say, also without a locked checker', async () => {
+  const parts = (name: string) => ({ requiredCustomNodes: [`${name}/nodes`], requiredPythonPackages: [name] })
+  const request = { preset: preset(parts('visitor')) }
+  const decision = await decide(request, { ...policy, safetyStrength: null! }, preset(parts('owner')))
+  expect(decision).toMatchObject({ preset: parts('owner') })
+})
+
 test.each([
   [{ preset: { ...forged, name: 'Off' } }, own, '"Off" is turned off in Shared Use Mode.'],
   [{ variant: 'Unchecked' }, own, '"P" has no safety checker, so it is not available in Shared Use Mode.'],

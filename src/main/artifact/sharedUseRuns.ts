@@ -45,12 +45,15 @@ export async function enforceSharedUseOnRun(
   if (isPresetDisabledByList(policy.options, preset.name)) {
     return { error: `"${preset.name}" is turned off in Shared Use Mode.` }
   }
-  if (policy.safetyStrength === null) return { preset, inputs, showPreview: preview }
-
   const offered = await offeredPreset(preset.name)
   const isGone =
     variant !== undefined && offered?.variants?.length && !offered.variants.some(({ name }) => name === variant)
   const trusted = offered && !isGone ? presetToRun(offered, variant) : undefined
+  if (policy.safetyStrength === null) {
+    // Both are programs, which the run installs when they are missing.
+    const { requiredCustomNodes, requiredPythonPackages } = trusted ?? {}
+    return { preset: { ...preset, requiredCustomNodes, requiredPythonPackages }, inputs, showPreview: preview }
+  }
   if (!trusted || !workflowHasSafetyNode(trusted.comfyUiApiWorkflow)) {
     return { error: `"${preset.name}" has no safety checker, so it is not available in Shared Use Mode.` }
   }

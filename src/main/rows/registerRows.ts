@@ -1,5 +1,5 @@
 /** Gives every channel of the wire its answer, by what the subsystems offer. */
-import { allowsToolCalling } from '../../common/lib/sharedUse/options.ts'
+import { allowsToolCalling, areSettingsLocked } from '../../common/lib/sharedUse/options.ts'
 import type { Shell } from '../../shell/index.ts'
 import { showMessageBox } from '../../shell/system/dialogs.ts'
 import { startFileDrag } from '../../shell/system/open.ts'
@@ -86,7 +86,11 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
     comfyUiBaseUrl: () => backends.service('comfyui-backend')?.baseUrl,
   }
 
-  registerAll(shell.ipc, {
+  // A machine's policy may lock a computer that is still to be set up, which needs all of them.
+  const isSettingUp = areSettingsLocked(settings) && !settings.productMode
+  const isLocked = () => areSettingsLocked(settings) && !isSettingUp
+
+  registerAll(shell.ipc, isLocked, {
     invokes: {
       ...buildKernelRegistry({
         getKernelSnapshot() {
@@ -201,7 +205,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         openDirectory: waysOut.openDirectory,
         noteVisitorFile: userData.noteVisitorFile,
       }),
-      ...buildWebBrowserRegistry(subsystems.webBrowser),
+      ...buildWebBrowserRegistry({ ...subsystems.webBrowser, ...waysOut }),
       ...buildTracingRegistry(subsystems.tracing),
       ...buildNotificationsRegistry({ ...userData.channelMessages, warn: log.warn.bind(log) }),
     },

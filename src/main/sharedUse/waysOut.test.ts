@@ -12,6 +12,7 @@ test('a kiosk opens nothing outside its window, and says so at each try', async 
       revealFileInFolder: (path) => void happened.push(path),
       showOpenDialog: async () => ({ canceled: false, filePaths: ['/b.png'] }),
       showSaveDialog: async () => ({ canceled: false, filePath: '/a.png' }),
+      showWebBrowser: async () => void happened.push('web browser'),
     },
     () => isKiosk,
     () => void happened.push('explained'),
@@ -20,6 +21,7 @@ test('a kiosk opens nothing outside its window, and says so at each try', async 
     ways.openExternal('https://example.org')
     ways.revealFileInFolder('/folder')
     await ways.openDirectory('/games')
+    await ways.showWebBrowser()
     const answers = [
       await ways.openFileWithSystem('/file'),
       await ways.showSaveDialog({}),
@@ -29,11 +31,11 @@ test('a kiosk opens nothing outside its window, and says so at each try', async 
   }
   expect(await tryAll()).toEqual([
     ['no program', { canceled: false, filePath: '/a.png' }, { canceled: false, filePaths: ['/b.png'] }],
-    ['https://example.org', '/folder', '/games', '/file'],
+    ['https://example.org', '/folder', '/games', 'web browser', '/file'],
   ])
   isKiosk = true
   expect(await tryAll()).toEqual([
     ['', { canceled: true }, { canceled: true, filePaths: [] }],
-    Array(6).fill('explained'),
+    Array(7).fill('explained'),
   ])
 })

@@ -17,6 +17,8 @@ export interface WaysOut {
   revealFileInFolder(path: string): void
   showOpenDialog(options: OpenDialogOptions): Promise<OpenDialogResult>
   showSaveDialog(options: SaveDialogOptions): Promise<SaveDialogResult>
+  /** A window with the page that a model reads, and all that it links to. */
+  showWebBrowser(): Promise<unknown>
 }
 
 /** `isKiosk` is asked at each try; `explain` tells the visitor why nothing opens. */
@@ -35,5 +37,6 @@ export function closeInKiosk(ways: WaysOut, isKiosk: () => boolean, explain: () 
     revealFileInFolder: guard(ways.revealFileInFolder, undefined),
     showOpenDialog: guard(ways.showOpenDialog, Promise.resolve({ canceled: true, filePaths: [] })),
     showSaveDialog: guard(ways.showSaveDialog, Promise.resolve({ canceled: true })),
+    showWebBrowser: guard(ways.showWebBrowser, Promise.resolve()),
   }
 }

@@ -6,6 +6,7 @@ import type { HardwareRecommendationResult, ProductMode } from '../../common/typ
 import { readLocalSettings } from '../lib/openingReads.ts'
 import { sharedUseOptions } from '../lib/storage/demoAwareStorage.ts'
 import { updateLocalSettingsReported } from './settings/updateLocalSettings.ts'
+import { isSettingsLocked } from './sharedUse/lock.ts'
 
 const NO_RECOMMENDATION: HardwareRecommendationResult = {
   success: false,
@@ -55,7 +56,7 @@ export const useProductMode = defineStore('productMode', () => {
     await hydrateFromMain()
     if (productMode.value) {
       // Nobody needs its outcome, and the window waits for this answer.
-      void syncToMain()
+      if (!isSettingsLocked()) void syncToMain()
       return 'ready'
     }
     await detectRecommendation()

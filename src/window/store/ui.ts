@@ -7,7 +7,7 @@ import { presetToMode } from '../lib/presets/modes.ts'
 import { t } from '../lib/texts.ts'
 import { useOemBranding } from './oemBranding.ts'
 import { usePresets } from './presets.ts'
-import { explainLock, isSettingsLocked } from './sharedUse/lock.ts'
+import { unlessLocked } from './sharedUse/lock.ts'
 
 export const useUIStore = defineStore('ui', () => {
   const showHistory = ref(false)
@@ -25,10 +25,7 @@ export const useUIStore = defineStore('ui', () => {
     closeSettings: () => void (showSettings.value = false),
     showModelManager,
     /** Models can be deleted there, and the station's visitors would take them from its owner. */
-    openModelManager: () => {
-      if (isSettingsLocked()) explainLock()
-      else showModelManager.value = true
-    },
+    openModelManager: () => unlessLocked(() => (showModelManager.value = true)),
     closeModelManager: () => void (showModelManager.value = false),
   }
 })

@@ -88,6 +88,11 @@ export function isKioskWindow(settings: SharedUseSwitch & Pick<SharedUseOptions,
   return settings.isDemoModeEnabled && settings.demoModeKiosk
 }
 
+/** The settings are the owner's alone, and so is whatever starts a program. */
+export function areSettingsLocked(settings: SharedUseSwitch & Pick<SharedUseOptions, 'demoModeLockSettings'>): boolean {
+  return settings.isDemoModeEnabled && settings.demoModeLockSettings
+}
+
 /** Under Shared Use tools have to be allowed explicitly. */
 export function allowsToolCalling(settings: SharedUseSwitch & { demoModeToolCallingDisabled?: boolean }): boolean {
   return !settings.isDemoModeEnabled || settings.demoModeToolCallingDisabled === false

@@ -6,7 +6,7 @@ import type {
   ChannelSendAction,
   HomeAgentInboundMessage,
 } from '../homeAgent.ts'
-import { invoke, withOptions, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
+import { invoke, lockable, withOptions, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
 
 type ChannelFields = Record<string, string | undefined>
 
@@ -15,18 +15,22 @@ export const homeAgentRows = {
     owner: 'homeAgent',
   }),
 
-  'channel:saveConfig': withOptions(invoke<[kind: ChannelKind, config: Record<string, string>], IpcMutationResult>(), {
-    owner: 'homeAgent',
-    member: 'homeAgent.channel.saveConfig',
-  }),
+  'channel:saveConfig': lockable(
+    withOptions(invoke<[kind: ChannelKind, config: Record<string, string>], IpcMutationResult>(), {
+      owner: 'homeAgent',
+      member: 'homeAgent.channel.saveConfig',
+    }),
+  ),
   'channel:loadConfig': withOptions(invoke<[kind: ChannelKind], Record<string, string> | null>(), {
     owner: 'homeAgent',
     member: 'homeAgent.channel.loadConfig',
   }),
-  'channel:clearConfig': withOptions(invoke<[kind: ChannelKind], void>(), {
-    owner: 'homeAgent',
-    member: 'homeAgent.channel.clearConfig',
-  }),
+  'channel:clearConfig': lockable(
+    withOptions(invoke<[kind: ChannelKind], void>(), {
+      owner: 'homeAgent',
+      member: 'homeAgent.channel.clearConfig',
+    }),
+  ),
   'channel:savePrefs': withOptions(
     invoke<[kind: ChannelKind, prefs: Partial<ChannelPrefsFlags>], IpcMutationResult>(),
     { owner: 'homeAgent', member: 'homeAgent.channel.savePrefs' },

@@ -9,18 +9,19 @@ import type {
   PermissionsPromptResponse,
   VramWarningRequest,
 } from '../permissions.ts'
-import { invoke, push, send, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
+import { invoke, lockable, push, send, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
 
 export const permissionsRows = {
   /** Succeeds when the download was agreed to and has settled. */
   'permissions:requestDownload': invoke<[models: unknown[], options?: DownloadConsentOptions], DownloadConsentResult>(),
   'permissions:requestVramWarning': invoke<[request: VramWarningRequest], IpcOkWith<{ confirmed: boolean }>>(),
   'permissions:list': invoke<[], IpcOkWith<{ grants: PermissionGrant[] }>>(),
-  'permissions:grant': invoke<[key: string, origin: PermissionGrantOrigin], IpcOkWith<{ grant: PermissionGrant }>>(),
-  'permissions:revoke': invoke<[key: string], IpcMutationResult>(),
+  'permissions:grant':
+    lockable(invoke<[key: string, origin: PermissionGrantOrigin], IpcOkWith<{ grant: PermissionGrant }>>()),
+  'permissions:revoke': lockable(invoke<[key: string], IpcMutationResult>()),
   /** Puts a revoked grant back exactly as it was. */
-  'permissions:restore': invoke<[previous: PermissionGrant], IpcOkWith<{ grant: PermissionGrant }>>(),
-  'permissions:migrate': invoke<[incoming: Record<string, PermissionGrant>], IpcMutationResult>(),
+  'permissions:restore': lockable(invoke<[previous: PermissionGrant], IpcOkWith<{ grant: PermissionGrant }>>()),
+  'permissions:migrate': lockable(invoke<[incoming: Record<string, PermissionGrant>], IpcMutationResult>()),
   'permissions:respond': invoke<[payload: PermissionsPromptResponse], void>(),
   /** A card of the conversation that asks the user opened, or settled. */
   'permissions:awaitingUser': send<[conversationKey: string, waiting: boolean, reason?: PauseReason]>(),

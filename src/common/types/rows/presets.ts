@@ -1,9 +1,9 @@
 /** Shipped presets and the user's own. */
 import type { PresetFile, UpdatePresetsFromDravixResult } from '../preset.ts'
-import { invoke, type IpcRow } from '../rows.ts'
+import { invoke, lockable, type IpcRow } from '../rows.ts'
 
 export const presetsRows = {
-  updatePresetsFromDravixRepo: invoke<[], UpdatePresetsFromDravixResult>(),
+  updatePresetsFromDravixRepo: lockable(invoke<[], UpdatePresetsFromDravixResult>()),
   reloadPresets: invoke<[], PresetFile[]>(),
   getUserPresetsPath: invoke<[], string>(),
   loadUserPresets: invoke<[], PresetFile[]>(),

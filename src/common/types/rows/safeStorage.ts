@@ -1,7 +1,7 @@
 /** How keys and passwords are encrypted on this machine. */
-import { invoke, type IpcMutationResult, type IpcRow } from '../rows.ts'
+import { invoke, lockable, type IpcMutationResult, type IpcRow } from '../rows.ts'
 
 export const safeStorageRows = {
   'safeStorage:isEncryptionAvailable': invoke<[], boolean>(),
-  'safeStorage:enablePlainTextEncryption': invoke<[], IpcMutationResult>(),
+  'safeStorage:enablePlainTextEncryption': lockable(invoke<[], IpcMutationResult>()),
 } satisfies Record<string, IpcRow>

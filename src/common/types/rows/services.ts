@@ -1,5 +1,5 @@
 /** Backends: their state, installation, start, devices and versions. */
-import { invoke, push, withOptions, type IpcFail, type IpcOk, type IpcRow } from '../rows.ts'
+import { invoke, lockable, push, withOptions, type IpcFail, type IpcOk, type IpcRow } from '../rows.ts'
 import type {
   ApiServiceInformation,
   BackendServiceName,
@@ -16,14 +16,14 @@ export const servicesRows = {
   /** Empty for a service without a token. A token changes whenever its service is spawned. */
   getBackendAuthToken: invoke<[serviceName: string], string>(),
   updateServiceSettings: invoke<[settings: ServiceSettings], void>(),
-  uninstall: invoke<[serviceName: string], void>(),
+  uninstall: lockable(invoke<[serviceName: string], void>()),
   selectDevice: invoke<[serviceName: string, deviceId: string], void>(),
-  selectSttDevice: invoke<[serviceName: string, deviceId: string], void>(),
+  selectSttDevice: lockable(invoke<[serviceName: string, deviceId: string], void>()),
   detectDevices: invoke<[serviceName: string], void>(),
   startService: invoke<[serviceName: string], BackendStatus>(),
   stopService: invoke<[serviceName: string], BackendStatus>(),
   /** Progress comes as `serviceSetUpProgress`; this answers when the installation has ended. */
-  setUpService: invoke<[serviceName: BackendServiceName], void>(),
+  setUpService: lockable(invoke<[serviceName: BackendServiceName], void>()),
   resolveBackendVersion: invoke<[serviceName: BackendServiceName], BackendVersionWire | undefined>(),
   getInstalledBackendVersion: invoke<[serviceName: BackendServiceName], InstalledBackendVersion | undefined>(),
   getGitHubRepoUrl: invoke<[], string>(),

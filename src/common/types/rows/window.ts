@@ -1,6 +1,7 @@
 /** The window's size and zoom, the operating system's dialogs, pictures, links and toasts. */
 import {
   invoke,
+  lockable,
   push,
   send,
   withOptions,
@@ -42,13 +43,13 @@ export const windowRows = {
   showMessageBox: invoke<[options: MessageBoxOptions], MessageBoxResult>(),
 
   ondragstart: withOptions(send<[fileName: string]>(), { member: 'startDrag' }),
-  openDevTools: send<[]>(),
+  openDevTools: lockable(send<[]>()),
   /** The user has left the window alone: whatever takes a moment may take it now. */
   leftAlone: send<[]>(),
   openUrl: send<[url: string]>(),
   miniWindow: send<[]>(),
   saveImage: send<[url: string]>(),
-  openImageWin: send<[url: string, title: string, width: number, height: number]>(),
+  openImageWin: lockable(send<[url: string, title: string, width: number, height: number]>()),
   openImageWithSystem: send<[url: string]>(),
   openImageInFolder: send<[url: string]>(),
   setFullScreen: send<[enable: boolean]>(),

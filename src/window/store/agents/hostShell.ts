@@ -1,6 +1,7 @@
 import { computed, ref, type Ref } from 'vue'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { developerMode } from '../settings/debugSettings.ts'
+import { isSettingsLocked } from '../sharedUse/lock.ts'
 import { STORAGE_KEY } from './sessions/hydration.ts'
 
 /** Folders whose agents run commands on this computer itself. The choice outlives developer mode, but counts only in it. */
@@ -9,7 +10,7 @@ export function setUpHostShell(workspaceDir: Readonly<Ref<string>>) {
   persistPick(STORAGE_KEY, { unsandboxedWorkspaces })
 
   function isUnsandboxed(folder: string): boolean {
-    return folder !== '' && developerMode() && unsandboxedWorkspaces.value.includes(folder)
+    return folder !== '' && developerMode() && !isSettingsLocked() && unsandboxedWorkspaces.value.includes(folder)
   }
 
   function setUnsandboxed(on: boolean): void {

@@ -27,3 +27,9 @@ export function isKiosk(): boolean {
 export function explainLock(): void {
   toast.show(t('DEMO_MODE_BLOCKED'))
 }
+
+/** For the ways to what the main process refuses while the settings are locked. */
+export function unlessLocked(work: () => void): void {
+  if (isSettingsLocked()) explainLock()
+  else work()
+}
