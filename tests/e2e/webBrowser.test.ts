@@ -152,9 +152,37 @@ test('a page that writes its text late is read when it has some, and a PDF docum
   expect((await browser.navigate(`${address}/a%20b.pdf`)).text).toBe('a b.pdf: %PDF-1.7')
 })
 
-test('a page that leads on before it has loaded is followed', async () => {
-  pages['/leads-on'] = '<script>location.replace("/story")</script><img src="/never">'
-  expect((await browser.navigate(`${address}/leads-on`)).title).toBe('Story')
+test.each([
+  ['before it has loaded', '<script>location.replace("/story")</script><img src="/never">'],
+  ['by itself', '<meta http-equiv="refresh" content="0;url=/story">'],
+  [
+    'by a form',
+    '<form id="f" action="/story" method="post"></form><script>onload = () => setTimeout(() => f.submit())</script>',
+  ],
+  ['by a script', '<script>onload = () => setTimeout(() => (location.href = "/story"))</script>'],
+])('a page that leads on %s is read where it leads', async (_how, page) => {
+  pages['/leads-on'] = `You are being redirected ${page}`
+  const titles: string[] = []
+  for (let count = 0; count < 5; count += 1) titles.push((await browser.navigate(`${address}/leads-on`)).title)
+  expect(titles).toEqual(Array(5).fill('Story'))
+})
+
+test('a page that leads away while the next one is asked for keeps nobody from that one', async () => {
+  const isAsked = Promise.withResolvers<void>()
+  pages['/leads-away'] = 'Words<script>fetch("/asked").then(() => (location.href = "/story"))</script>'
+  pages['/asked'] = (response) => void isAsked.promise.then(() => response.end())
+  pages['/slow'] = () => {
+    pages['/slow'] = 'Slow words'
+    isAsked.resolve()
+  }
+  await browser.navigate(`${address}/leads-away`)
+  expect((await browser.navigate(`${address}/slow`)).text).toBe('Slow words')
+})
+
+test('a page that opens a window goes on without it', async () => {
+  pages['/opens'] = `<button onclick="window.open('/news'); location.href = '/story'">Open</button>`
+  await browser.navigate(`${address}/opens`)
+  expect((await browser.interact({ action: 'click', selector: 'button' })).title).toBe('Story')
 })
 
 test('closing ends a load in progress, and the next question opens it again', async () => {

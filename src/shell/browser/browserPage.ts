@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { describe } from '../windows/consoleMessages.ts'
-import { followLoads } from '../windows/pageLoads.ts'
+import { followLoads, type Whereabouts } from '../windows/pageLoads.ts'
 import type { DevToolsSession } from './devTools.ts'
 import { requireBrowser } from './findBrowser.ts'
 import { hasDisplay, launchBrowser, type RunningBrowser } from './launchBrowser.ts'
@@ -53,6 +53,11 @@ export interface BrowserPage {
   evaluate(script: string, timeoutMs?: number): Promise<unknown>
   /** The same beside the page's own scripts, which can't change what this one relies on. Both see one document. */
   evaluateApart(script: string, timeoutMs?: number): Promise<unknown>
+  /**
+   * The same for a script that only looks. A page that leads on by itself meanwhile is looked at where it leads, unless that
+   * takes too long.
+   */
+  read(script: string, timeoutMs?: number, signal?: AbortSignal): Promise<unknown>
   /** A PNG. Rejects with `PageHangsError`. */
   screenshot(timeoutMs?: number): Promise<Buffer>
   /** Its scripts stand still, and it costs nothing, until `resume`; meanwhile it can only be closed. */
@@ -65,6 +70,9 @@ export interface BrowserPage {
 }
 
 const BLANK = 'data:text/html,'
+/** For a page that leads on, and on. */
+const FOLLOWED_MS = 30_000
+const LOOK_AGAIN_MS = 50
 
 /** Some script of the page's own never ends. Nothing but `close` helps then. */
 export class PageHangsError extends Error {}
@@ -105,7 +113,6 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     void viewer?.then((shown) => shown.showAddress(url))
     onChanged()
   })
-  browser.tell('Target.setDiscoverTargets', { discover: true })
   page.on('Network.responseReceived', ({ type, frameId, response: { status, statusText } }) => {
     if (type === 'Document' && frameId === targetId) lastAnswer = { status, statusText }
   })
@@ -145,6 +152,25 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     return evaluate(expression, executionContextId)
   }
 
+  async function read(script: string, timeoutMs?: number, signal?: AbortSignal): Promise<unknown> {
+    const latest = performance.now() + FOLLOWED_MS
+    for (;;) {
+      const { document } = loads.whereabouts()
+      const isFinal = () => {
+        const now = loads.whereabouts()
+        return (now.document === document && !now.isLeaving) || isClosed || performance.now() > latest
+      }
+      try {
+        const answer = await reacting(evaluateApart(script), timeoutMs)
+        if (isFinal()) return answer
+      } catch (error) {
+        if (error instanceof PageHangsError || isFinal()) throw error
+      }
+      do await delay(LOOK_AGAIN_MS, undefined, { signal })
+      while (isComing(loads.whereabouts()) && performance.now() < latest)
+    }
+  }
+
   return {
     get url() {
       return url
@@ -180,6 +206,7 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     },
     evaluate: (script, timeoutMs) => reacting(evaluate(script), timeoutMs),
     evaluateApart: (script, timeoutMs) => reacting(evaluateApart(script), timeoutMs),
+    read,
     async screenshot(timeoutMs) {
       return Buffer.from((await reacting(page.send('Page.captureScreenshot'), timeoutMs)).data, 'base64')
     },
@@ -217,23 +244,28 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
   }
 }
 
-/** Whatever opens later was opened by the page, and closes again. */
+/**
+ * Whatever opens later was opened by the page, and closes again. Nobody may attach to it: the page would wait for it, and
+ * never go on.
+ */
 async function firstPage(browser: DevToolsSession, exited: RunningBrowser['exited']) {
-  const first = Promise.withResolvers<{ sessionId: string; targetId: string }>()
+  const first = Promise.withResolvers<string>()
   let isFirst = true
-  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
+  browser.on('Target.targetCreated', ({ targetInfo: { targetId, type } }) => {
+    if (type !== 'page') return
     if (!isFirst) return browser.tell('Target.closeTarget', { targetId })
     isFirst = false
-    first.resolve({ sessionId, targetId })
+    first.resolve(targetId)
   })
-  browser.tell('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: false,
-    flatten: true,
-    filter: [{ type: 'page' }],
-  })
+  browser.tell('Target.setDiscoverTargets', { discover: true })
   void exited.then(({ output }) => first.reject(new Error(`The browser ended at once. ${output.trim()}`)))
-  return first.promise
+  const targetId = await first.promise
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+  return { sessionId, targetId }
+}
+
+function isComing({ isLeaving, isLoading }: Whereabouts): boolean {
+  return isLeaving || isLoading
 }
 
 function followConsole(page: DevToolsSession, tell: (message: { kind: string; text: string }) => void) {

@@ -12,8 +12,8 @@ function openPage() {
     isClosed: false,
     async evaluateApart() {
       if (page.hangs) throw new PageHangsError()
-      return { title: '', url: '', text: 'Words', isPdf: false, links: [] }
     },
+    read: async () => ({ title: '', url: '', text: 'Words', isPdf: false, links: [] }),
     navigate: async () => ({}),
     show: async () => void (page.isVisible = true),
     hide: async () => void (page.isVisible = false),

@@ -154,16 +154,16 @@ export function createWebBrowser(deps: WebBrowserDeps) {
   }
 
   async function readLoaded(current: BrowserPage, signal?: AbortSignal): Promise<WebPageSnapshot> {
-    const latest = Date.now() + FIRST_WORDS_MS
+    const latest = performance.now() + FIRST_WORDS_MS
     for (;;) {
-      const page = await read(current)
-      if (page.text.trim() !== '' || Date.now() > latest) return page
+      const page = await read(current, signal)
+      if (page.text.trim() !== '' || performance.now() > latest) return page
       await delay(LOOK_AGAIN_MS, undefined, { signal })
     }
   }
 
-  async function read(current: BrowserPage): Promise<WebPageSnapshot> {
-    const answer = await current.evaluateApart(readPageScript(PAGE_LIMITS), REACTION_MS)
+  async function read(current: BrowserPage, signal?: AbortSignal): Promise<WebPageSnapshot> {
+    const answer = await current.read(readPageScript(PAGE_LIMITS), REACTION_MS, signal)
     const { links, isPdf, ...snapshot } = snapshotSchema.parse(answer)
     tellState()
     const text = isPdf ? await readDocument(current, snapshot.url) : snapshot.text
@@ -220,7 +220,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
       return inLine((current) => load(current, address, signal), signal, reactingPage)
     },
 
-    readPage: () => inLine(read),
+    readPage: () => inLine((current) => read(current)),
 
     /** Without a service each search would fail. */
     canSearch: () => searchAddress() !== '',
@@ -236,7 +236,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
           const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS, signal)
           // Without results nobody could tell it from a search that found nothing.
           if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
-          const answer = await current.evaluateApart(searchResultsScript(count, RESULT_LIMITS), REACTION_MS)
+          const answer = await current.read(searchResultsScript(count, RESULT_LIMITS), REACTION_MS, signal)
           tellState()
           return { query: words, results: resultsSchema.parse(answer) }
         },
@@ -255,7 +255,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
           settled.catch(() => {})
           if (await current.goBack()) await settled
         }
-        return read(current)
+        return read(current, signal)
       }, signal),
 
     /** Base64, without a data URI's head. */

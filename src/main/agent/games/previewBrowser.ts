@@ -162,7 +162,7 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
     lines.length = 0
     const { status = 0, statusText = '' } = await page.navigate(url, load)
     await delay(AFTER_LOAD_MS)
-    const shown = z.object({ title: z.string(), text: z.string() }).parse(await page.evaluateApart(READ_PAGE, alive))
+    const shown = z.object({ title: z.string(), text: z.string() }).parse(await page.read(READ_PAGE, alive))
     if (status >= 400) {
       return `Failed to open ${url}: HTTP ${status} ${statusText}.${shown.text && ` The server said: ${shown.text}`}`
     }
