@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -65,6 +65,26 @@ test('a conversation goes on after a restart, also when its file was torn', asyn
     'The word is heron.',
     'One more.',
   ])
+  await after.shutdownAgentMode()
+})
+
+test('what the disk once refused is missing from no conversation', async () => {
+  const before = createAgentWorld({ server: () => server.baseUrl })
+  await before.run('!say One.')
+  const folder = join(before.appData, 'pi/sessions')
+  const file = join(folder, readdirSync(folder)[0]!)
+  renameSync(file, `${file}.away`)
+  mkdirSync(file)
+  await before.run('!say Two.')
+  rmdirSync(file)
+  renameSync(`${file}.away`, file)
+  for (const word of ['Three', 'Four']) await before.run(`!say ${word}.`)
+  await before.shutdownAgentMode()
+
+  const after = createAgentWorld({ server: () => server.baseUrl, appData: before.appData })
+  await after.run('!say Five.', { workspaceDir: before.workspace })
+  const said = (await lastBody()).messages.filter(({ role }) => role === 'assistant')
+  expect(said.map(({ content }) => content)).toEqual(['One.', 'Two.', 'Three.', 'Four.'])
   await after.shutdownAgentMode()
 })
 
@@ -152,14 +172,35 @@ test('neither the window nor the model gets a picture of many megabytes from a t
 })
 
 test('a turn is stopped while a capability never gets ready', async () => {
-  const buildTools = vi.fn(() => new Promise<never>(() => {}))
+  const late = tool('late', async () => textResult('here'))
+  const buildTools = vi.fn(async () => [late]).mockReturnValueOnce(new Promise(() => {}))
   const stuck = byName([], { buildTools })
   const world = createAgentWorld({ server: () => server.baseUrl, builtIn: [stuck] })
   const running = world.run('!say No.', { capabilities: ['test'] })
   await expect.poll(() => buildTools.mock.calls.length).toBeGreaterThan(0)
   world.cancelAgentTurn('zmbx-agent-1')
   expect(await running).toMatchObject({ chunks: [], last: 'agent-turn-done' })
-  expect((await world.run('!say Here.')).text).toBe('Here.')
+  expect(await world.run(answers(call('late', {}), '!say Here.'), { capabilities: ['test'] })).toMatchObject({
+    text: 'Here.',
+    results: ['here'],
+  })
+  await world.shutdownAgentMode()
+})
+
+test('the tools of a server that starts late are there with the next prompt', async () => {
+  let isDown = true
+  const late = tool('late', async () => textResult('here'))
+  const buildTools = vi.fn(() => (isDown ? [] : [late]))
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    builtIn: [byName([], { buildTools, isDown: () => isDown })],
+  })
+  const capabilities = ['test']
+  await world.run('!say Without.', { capabilities })
+  isDown = false
+  for (let prompt = 0; prompt < 2; prompt += 1)
+    expect((await world.run(answers(call('late', {}), '!say With.'), { capabilities })).results).toEqual(['here'])
+  expect(buildTools).toHaveBeenCalledTimes(2)
   await world.shutdownAgentMode()
 })
 

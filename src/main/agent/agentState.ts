@@ -34,6 +34,8 @@ export interface ActiveSession {
   session: AgentSession
   measure: TokenMeasure
   runToEnd: RunToEnd
+  /** A server that had none to offer when the session was built runs by now. */
+  lacksTools(): boolean
   host: CapabilityHost
   line: ModelLine
   /** Asked for every request, so that a change counts from the next one on. */

@@ -62,6 +62,8 @@ export interface AgentCapability {
   buildTools?(host: CapabilityHost, signal?: AbortSignal): AgentTool[] | Promise<AgentTool[]>
   /** Hooks and slash commands; called when the session's extensions load. */
   extend?(api: ExtensionAPI, host: CapabilityHost): void
+  /** Its tools come from a server that doesn't run. */
+  isDown?(): boolean
   /** Why it can't be used now. */
   unavailableReason?(host: CapabilityHost): string | undefined
   /** May wait until the model asks for it when a small context has no room for all tools. */
@@ -76,6 +78,8 @@ export interface ResolvedCapability {
   capability: AgentCapability
   tools: AgentTool[]
   skills: SkillSource[]
+  /** Its server didn't start in time. */
+  wasDown: boolean
 }
 
 /** The share of the context window that the descriptions of all tools may take. */

@@ -39,6 +39,8 @@ const SOURCE = 'capabilities/mcp'
 export function createMcpCapability(deps: McpCapabilityDeps) {
   const { log } = deps
 
+  const isRunning = (serverId: string) => deps.getMcpServerStatus(serverId).state === 'running'
+
   /** A server that can't be reached costs its tools, never the turn. */
   async function buildTools(
     serverId: string,
@@ -48,10 +50,9 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
     const server = nameOf(serverId)
     try {
       const start = () => deps.getMcpServerTools(serverId, { signal, folder: workspaceDir })
-      const isRunning = deps.getMcpServerStatus(serverId).state === 'running'
       // A start may take a minute.
       const starting = labelled('doing/start-server', { server })
-      const tools = await (isRunning ? start() : whileShown(deps, sessionId, starting, start))
+      const tools = await (isRunning(serverId) ? start() : whileShown(deps, sessionId, starting, start))
       log.info(`attached ${tools.length} MCP tool(s) from '${serverId}'`, SOURCE)
       return tools.map((tool) => toAgentTool(serverId, tool))
     } catch (error) {
@@ -88,6 +89,7 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
     label: `MCP: ${serverId}`,
     summary: `Tools from the '${serverId}' MCP server.`,
     lazyEligible: true,
+    isDown: () => !isRunning(serverId),
     // After the tools: the server runs by then.
     buildSkills: () => skillsOf(serverId),
     buildTools: (host, signal) => buildTools(serverId, host, signal),

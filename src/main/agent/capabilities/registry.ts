@@ -112,7 +112,7 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
       const building = Promise.resolve(capability.buildTools?.(host, signal))
       const tools = (await abortable(building, signal, 'The turn has ended.')) ?? []
       const skills = [...(capability.skills ?? []), ...((await capability.buildSkills?.(host)) ?? [])]
-      return { capability, tools, skills }
+      return { capability, tools, skills, wasDown: capability.isDown?.() ?? false }
     } catch (error) {
       log.warn(`capability '${id}' failed to build: ${extractMessage(error)}`, SOURCE)
       return undefined

@@ -3,6 +3,8 @@
  * the next message, and with it everything that hangs on it.
  */
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync } from 'node:fs'
+import type { SessionManager } from '@mariozechner/pi-coding-agent'
+import { replaceFileSync } from '../../kernel/files/atomicFile.ts'
 
 const BLOCK = 64 * 1024
 const LINE_FEED = 10
@@ -24,4 +26,32 @@ export function cutTornLine(path: string) {
   } finally {
     closeSync(file)
   }
+}
+
+/**
+ * Each line names the one before it, so a single one that the disk refused would part the conversation. After a failure the
+ * next message brings the whole file anew.
+ */
+export function keepWhole(session: SessionManager, onFailure: (error: unknown) => void) {
+  const append = session._persist.bind(session)
+  let isTorn = false
+  session._persist = (entry) => {
+    try {
+      if (isTorn) writeAnew(session)
+      else append(entry)
+      isTorn = false
+    } catch (error) {
+      isTorn = true
+      onFailure(error)
+    }
+  }
+}
+
+function writeAnew(session: SessionManager) {
+  const file = session.getSessionFile()
+  if (!file) return
+  const lines = [session.getHeader(), ...session.getEntries()].map((line) => `${JSON.stringify(line)}\n`)
+  replaceFileSync(file, lines.join(''))
+  // It goes on with this one, whatever it had written.
+  session.setSessionFile(file)
 }

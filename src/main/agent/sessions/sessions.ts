@@ -35,7 +35,7 @@ import { TURN_CANCELLED } from '../turns/modelCheck.ts'
 import { chatModelOf, copySampling, createRuntimeModel } from './agentModel.ts'
 import { createExtensionUi } from './extensionUi.ts'
 import type { SessionPointers } from './pointers.ts'
-import { cutTornLine } from './sessionFile.ts'
+import { cutTornLine, keepWhole } from './sessionFile.ts'
 import { buildWorkspaceInstructions } from './workspaceInstructions.ts'
 
 export interface SessionsDeps {
@@ -82,7 +82,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     const config = withShellPolicy(submitted)
     const configKey = configKeyOf(config) + deps.canSearchWeb()
     const { active } = state
-    if (active?.configKey === configKey) {
+    if (active?.configKey === configKey && !active.lacksTools()) {
       reapplySession(active, config)
       return active
     }
@@ -115,6 +115,8 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
 
     const host = hostOf(config, workspaceDir, agentDir)
     const capabilities = await deps.resolveCapabilities(host, enabledCapabilityIds(config), signal)
+    // The stop has also ended the start of its tools.
+    if (signal.aborted) throw new Error(TURN_CANCELLED)
     logCapabilities(capabilities)
     const skills = await writeAgentSkills(skillsFolder(agentDir), capabilities.skillSources, log.warn)
     const line = connect({ isWorthRetry: true }, config)
@@ -138,6 +140,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     try {
       const stored = pointers.sessionFileOf(sessionId, workspaceDir)
       const sessionManager = openSessionFile(runtime, access.cwd, stored, sessionId)
+      keepWhole(sessionManager, (error) => log.warn(`session file not written: ${extractMessage(error)}`, LOG_SOURCE))
       const settingsManager = runtime.SettingsManager.inMemory({ retry: RETRY })
       const said = () => messagesIn(sessionManager)
       const window = () => contextWindowOf(modelConfig, limits())
@@ -192,6 +195,7 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         session,
         measure,
         runToEnd: createRunToEnd(session),
+        lacksTools: () => capabilities.resolved.some(({ wasDown, capability }) => wasDown && !capability.isDown?.()),
         host,
         line,
         usage: usageSoFar(session),
