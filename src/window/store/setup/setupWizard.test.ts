@@ -324,6 +324,20 @@ test('a Home Agent without a channel leads on to its own page', async () => {
   expect([wizard.wizardPage, useGlobalSetup().loadingState]).toEqual(['main', 'running'])
 })
 
+test('the Home Agent’s own page comes after its installation', async () => {
+  const wizard = open({ ...all, 'home-agent-backend': 'notInstalled' }, { productMode: 'studio' })
+  standIn({ homeAgent: { channelPrefs: {} } })
+  await wizard.openHomeAgentSetup()
+  const { wizardPage } = wizard
+  await wizard.toggleBackend('comfyui-backend', false)
+  await wizard.commitAndInstall()
+  expect([wizardPage, installer.done, wizard.wizardPage]).toEqual([
+    'main',
+    ['install home-agent-backend', 'start home-agent-backend'],
+    'homeAgentSetup',
+  ])
+})
+
 test.each<[string, { success: true; enteredDemoMode: boolean } | null, number]>([
   ['restarts the application into it', { success: true, enteredDemoMode: true }, 1],
   ['keeps the wizard open when it can not be saved', null, 0],

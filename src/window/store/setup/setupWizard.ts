@@ -196,8 +196,13 @@ export const useSetupWizard = defineStore('setupWizard', () => {
     await show()
   }
 
+  /** By way of its installation, where it is missing: that leads on to its page. */
   async function openHomeAgentSetup(): Promise<void> {
     if (isLocked) return
+    if (!backends.find('home-agent-backend')?.isSetUp) {
+      await openWizard()
+      return selection.toggleBackend('home-agent-backend', true)
+    }
     await proposeMode()
     selection.seedInstallSelection()
     homeAgentSetupOrigin.value = 'edit'
