@@ -9,6 +9,8 @@ import { isWorkflowMode, presetToMode } from '../lib/presets/modes.ts'
 import { t } from '../lib/texts.ts'
 import { whenever } from '../lib/whenever.ts'
 import { useBackendServices } from './backendServices.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from './chat/conversationNames.ts'
+import { useConversations } from './chat/conversations.ts'
 import { useDialogStore } from './dialog.ts'
 import { usePresets } from './presets.ts'
 import { usePresetSwitching } from './presets/presetSwitching.ts'
@@ -58,7 +60,7 @@ export const usePromptStore = defineStore('prompt', () => {
       return
     }
     if (!switching.isSwitching) {
-      const name = presets.firstPresetOf(mode)
+      const name = presetFor(mode)
       if (name !== undefined) void switchOrStay(name)
       return
     }
@@ -75,9 +77,18 @@ export const usePromptStore = defineStore('prompt', () => {
     )
   }
 
+  /** No other preset answers in a conversation of the Home Agent than its own. */
+  function presetFor(mode: ModeType): string | undefined {
+    const { activeKey, getThreadKind } = useConversations()
+    const isHomeAgents = mode === 'chat' && getThreadKind(activeKey) === 'homeAgent'
+    return isHomeAgents ? HOME_AGENT_CHAT_PRESET_NAME : presets.firstPresetOf(mode)
+  }
+
   /** What a declined or impossible switch leaves is a preset of another mode, which goes on in its own. */
   async function switchOrStay(name: string): Promise<void> {
-    const { success } = await switching.switchPreset(name)
+    // What the user chats with otherwise stays the last choice.
+    const skipLastUsedUpdate = name === HOME_AGENT_CHAT_PRESET_NAME
+    const { success } = await switching.switchPreset(name, { skipLastUsedUpdate })
     const { activePreset } = presets
     if (!success && activePreset && activePreset.name !== name) setModeOnly(presetToMode(activePreset))
   }

@@ -143,3 +143,22 @@ test('a preset that can’t be used says why, and no other writes into a thread 
   expect(conversations.getThreadKind(conversations.activeKey)).toBe('main')
   expect(told.slice(1)).toEqual(['Switched to Home Agent', 'Switched to Poet'])
 })
+
+test('the mode “Chat” stays with the Home Agent while its conversation is open', async () => {
+  const { button, conversations, presets } = await open()
+  const pick = async (mode: string) => {
+    await button(mode).trigger('click')
+    await vi.runAllTimersAsync()
+    return presets.activePresetName
+  }
+  expect(await pick('chat')).toBe('Assistant')
+  const main = conversations.activeKey
+  conversations.activeKey = conversations.createConversation({ kind: 'homeAgent' })
+  expect([await pick('chat'), await pick('imageGen'), await pick('chat')]).toEqual([
+    'Home Agent',
+    'Draft Image',
+    'Home Agent',
+  ])
+  conversations.activeKey = main
+  expect(await pick('chat')).toBe('Assistant')
+})
