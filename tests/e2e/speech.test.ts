@@ -117,7 +117,13 @@ async function speak(): Promise<void> {
   await button('Stop recording').waitFor()
   expect(await openDevices()).toEqual(['audio'])
   await expect.poll(() => watchedNow('recorded')).toBeGreaterThan(2)
-  await button('Stop recording').click()
+  // Impatient, as people are.
+  await button('Stop recording').dblclick()
+}
+
+async function discardUnwritten(): Promise<void> {
+  await button('Discard what was said').click()
+  await button('Delete').click()
 }
 
 speechTest(
@@ -275,8 +281,9 @@ speechTest("an endpoint of one's own may answer in any form, and what is no tran
   server.next('stall')
   await speak()
   await server.stalled()
-  await button('Transcribing… Press to cancel.').click()
-  await button('Speak your prompt').waitFor()
+  const cancel = button('Transcribing… Press to cancel.')
+  await expect.poll(() => cancel.click({ timeout: 500 }).catch(() => button('Speak your prompt').count())).toBe(1)
+  await discardUnwritten()
   server.next('refuse')
   await speak()
   // The failure before it offers the same, for its own recordings.
@@ -307,7 +314,7 @@ speechTest(
 
     server.next('refuse')
     await speak()
-    await button('Discard what was said').click()
+    await discardUnwritten()
     await page.locator('#mode-button-audio').hover()
     await page.getByText('Speech To Text').last().click()
     server.next('stall')

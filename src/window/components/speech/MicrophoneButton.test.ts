@@ -1,11 +1,12 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { CLASSROOM_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useAudioRecorder } from '../../store/speech/audioRecorder.ts'
 import { useSpeechIO } from '../../store/speech/speechIO.ts'
 import { useSpeechToText } from '../../store/speech/speechToText.ts'
+import { useTranscription } from '../../store/speech/transcription.ts'
 import { pretend } from '../../testing/standIns.ts'
 import MicrophoneButton from './MicrophoneButton.vue'
 import RecordingSurface from './RecordingSurface.vue'
@@ -30,6 +31,24 @@ test.each([
   await view.vm.$nextTick()
   expect([isOff(), view.html()]).toEqual([false, expect.stringContaining('Stop recording')])
   expect(view.find('[inert]').exists()).toBe(false)
+})
+
+test('a double click stops a recording, and does not cancel its transcription', async () => {
+  await openChatWindow()
+  const cancel = vi.fn()
+  pretend(useTranscription(), { isUnderWay: true, cancel })
+  const recorder = useAudioRecorder()
+  pretend(recorder, { stopRecording: () => void (recorder.isRecording = false) })
+  recorder.isRecording = true
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const view = mount(MicrophoneButton, { global: { plugins: [getActivePinia()!] } })
+  await view.get('button').trigger('click')
+  await view.get('button').trigger('click')
+  expect(cancel).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1000)
+  await view.get('button').trigger('click')
+  expect(cancel).toHaveBeenCalledOnce()
 })
 
 test('an engine that is still looked for is not called missing', async () => {

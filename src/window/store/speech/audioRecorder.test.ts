@@ -147,7 +147,7 @@ test('what could not be written down is kept, and comes before what is said next
   expect([recorder.error, recorder.unwritten.length, heard]).toEqual([null, 0, ['First', 'Hello', 'Hello']])
 })
 
-test('a transcription that takes too long can be cancelled', async () => {
+test('a transcription that takes too long can be cancelled, and what was said waits', async () => {
   const { recorder, heard, transcribe } = setUp()
   transcribe.mockImplementationOnce(
     (_?: Blob, { signal }: { signal?: AbortSignal } = {}) =>
@@ -160,7 +160,9 @@ test('a transcription that takes too long can be cancelled', async () => {
   expect(recorder.isTranscribing).toBe(true)
   useTranscription().cancel()
   await vi.advanceTimersByTimeAsync(0)
-  expect([recorder.isTranscribing, recorder.error, recorder.unwritten, heard]).toEqual([false, null, [], []])
+  expect([recorder.isTranscribing, recorder.error, recorder.unwritten.length, heard]).toEqual([false, null, 1, []])
+  await recorder.retryTranscription()
+  expect([recorder.unwritten, heard]).toEqual([[], ['Hello']])
 })
 
 test('without the button that would stop it, a clip ends with all that was said, and none begins', async () => {

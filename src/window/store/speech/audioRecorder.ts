@@ -197,14 +197,17 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     }
   }
 
-  /** All that waits for it, in the order in which it was said. One that fails again doesn't keep back the others. */
+  /**
+   * All that waits for it, in the order in which it was said. One that fails again doesn't keep back the others; when the user
+   * has cancelled it, they go on waiting.
+   */
   async function writeDown(): Promise<void> {
     let failed: { failure: unknown } | undefined
     for (const clip of unwritten.value) {
       try {
         const text = await transcription.writeDown(clip.audio)
+        if (text === undefined) return
         discard(clip)
-        if (text === undefined) continue
         if (MEANINGLESS.test(text)) error.value = t('SPEECH_RECORD_NOTHING_HEARD')
         else takeText?.(text)
       } catch (failure) {
