@@ -1,4 +1,5 @@
-const HEADER = 44
+/** Bytes before the samples. */
+export const WAV_HEADER = 44
 
 /** As browsers decode it. */
 export interface Sound {
@@ -12,11 +13,29 @@ export interface Sound {
 
 /** 16 bits a sample, the channels side by side. */
 export function writeWav(sound: Sound): ArrayBuffer {
-  const { numberOfChannels: count, sampleRate, length } = sound
+  const { numberOfChannels: count, length } = sound
   const channels = Array.from({ length: count }, (_, channel) => sound.getChannelData(channel))
-  const dataSize = length * count * 2
-  const file = new ArrayBuffer(HEADER + dataSize)
+  const file = new ArrayBuffer(WAV_HEADER + length * count * 2)
+  new Uint8Array(file).set(new Uint8Array(writeWavHeader(sound)))
   const view = new DataView(file)
+  for (let frame = 0, at = WAV_HEADER; frame < length; frame++) {
+    for (const samples of channels) {
+      view.setInt16(at, Math.min(32_767, Math.max(-32_768, Math.floor(samples[frame]! * 32_768))), true)
+      at += 2
+    }
+  }
+  return file
+}
+
+/** For samples that come after it in pieces. */
+export function writeWavHeader({
+  numberOfChannels: count,
+  sampleRate,
+  length,
+}: Omit<Sound, 'getChannelData'>): ArrayBuffer {
+  const dataSize = length * count * 2
+  const header = new ArrayBuffer(WAV_HEADER)
+  const view = new DataView(header)
   const tag = (at: number, letters: string) => {
     for (const [index, letter] of [...letters].entries()) view.setUint8(at + index, letter.charCodeAt(0))
   }
@@ -32,11 +51,5 @@ export function writeWav(sound: Sound): ArrayBuffer {
   view.setUint16(34, 16, true)
   tag(36, 'data')
   view.setUint32(40, dataSize, true)
-  for (let frame = 0, at = HEADER; frame < length; frame++) {
-    for (const samples of channels) {
-      view.setInt16(at, Math.min(32_767, Math.max(-32_768, Math.floor(samples[frame]! * 32_768))), true)
-      at += 2
-    }
-  }
-  return file
+  return header
 }

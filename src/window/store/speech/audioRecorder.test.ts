@@ -5,6 +5,8 @@ import { useAudioRecorder } from './audioRecorder.ts'
 import { useSpeechIO } from './speechIO.ts'
 import { useTranscription } from './transcription.ts'
 
+vi.mock('../../lib/speech/wav.ts', () => ({ convertToWav: async () => new Blob([], { type: 'audio/wav' }) }))
+
 /** Of every clip, whether its microphone is still open. */
 let open: boolean[]
 let wanted: MediaStreamConstraints[]
@@ -35,10 +37,6 @@ class FakeAudioContext {
   createAnalyser = () => ({ frequencyBinCount: 4, getByteFrequencyData: (all: Uint8Array) => void all.fill(loudness) })
 }
 
-class FakeDecoder {
-  decodeAudioData = async () => ({ numberOfChannels: 1, sampleRate: 16_000, length: 0, getChannelData: () => [] })
-}
-
 const microphone = (deviceId: string, groupId = deviceId) => ({
   kind: 'audioinput',
   deviceId,
@@ -54,7 +52,6 @@ beforeEach(() => {
   plugged = ['desk', 'headset']
   vi.stubGlobal('MediaRecorder', FakeRecorder)
   vi.stubGlobal('AudioContext', FakeAudioContext)
-  vi.stubGlobal('OfflineAudioContext', FakeDecoder)
   vi.stubGlobal('navigator', {
     mediaDevices: {
       enumerateDevices: async () => [
