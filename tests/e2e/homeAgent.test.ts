@@ -8,6 +8,7 @@ import { startSlack, type FakeSlack } from '../fakes/messengers/slack.ts'
 import { startTelegram, type FakeTelegram } from '../fakes/messengers/telegram.ts'
 import { startApp, type App } from './app.ts'
 import { letAgentAsk, openChannelSetup, openPhone, setUpLanChat, signIn, type Phone } from './phone.ts'
+import { promptField } from './prompt.ts'
 import { leaveTour } from './station.ts'
 
 let app: App
@@ -109,6 +110,24 @@ test('a Slack app is set up from its manifest, and its answer takes the place of
   slack.say('Where do buses go?')
   await expect.poll(() => slack.posts.at(-1)?.text).toBe('You said: Where do buses go?')
   expect(slack.posts.filter(({ text }) => text.includes('buses'))).toHaveLength(1)
+})
+
+test('two messengers, the page and the desk ask at once, three times each, and each reads its own answers', async () => {
+  const questions = (who: string) => [1, 2, 3].map((count) => `${who} asks ${count}`)
+  const answers = (who: string) => questions(who).map((question) => `You said: ${question}`)
+  const desk = app.page.getByRole('region', { name: 'Assistant reply' })
+  for (const question of questions('Telegram')) telegram.say(question)
+  for (const question of questions('Slack')) slack.say(question)
+  for (const question of questions('The page')) await phone.say(question)
+  for (const question of questions('The desk')) {
+    await promptField(app.page).fill(question)
+    await app.page.getByRole('button', { name: 'Send', exact: true }).click()
+    await desk.filter({ hasText: `You said: ${question}` }).waitFor()
+  }
+  await expect.poll(() => telegram.shown.slice(-3).map(({ text }) => text)).toEqual(answers('Telegram'))
+  await expect.poll(() => slack.posts.slice(-3).map(({ text }) => text)).toEqual(answers('Slack'))
+  const page = phone.page.locator('article:not(.mine):not(#typing)')
+  await expect.poll(async () => (await page.allInnerTexts()).slice(-3)).toEqual(answers('The page'))
 })
 
 test('an agent is answered by a reply in Telegram, and in its thread in Slack', async () => {

@@ -11,6 +11,7 @@ import { pretend } from '../../testing/standIns.ts'
 import '../../testing/partTexts.ts'
 import { showQueueEvent } from '../chat/queueActivities.ts'
 import { openChatWindow } from '../chat/testing.ts'
+import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
@@ -113,6 +114,41 @@ test('a message becomes a turn of the Home Agent, and its answer streams back', 
   ])
   await answer('On.')
   expect(said.filter((line) => line.startsWith('reply'))).toEqual(['reply: It is <b>off</b>.', 'reply: On.'])
+})
+
+test('who asks while another is answered waits for his turn, from whichever channel, and reads his own answer', async () => {
+  const { host, engine, wait, homeAgent } = await open({
+    configs: {
+      telegram: { token: 'T', chatId: '7' },
+      slack: { botToken: 'B', appToken: 'A', userId: 'U' },
+      'local-web': { password: 'P' },
+    },
+  })
+  const kinds = ['telegram', 'slack', 'local-web'] as const
+  const said: string[] = []
+  const waiting = new Map(
+    kinds.map((kind) => [kind, [1, 2, 3].map((count) => ({ chat_id: '7', text: `${kind} ${count}` }))]),
+  )
+  host.answer({
+    'channel:poll': (kind) => waiting.get(kind as 'slack')?.splice(0) ?? [],
+    'channel:send'(kind, action, { text }) {
+      if (action === 'reply') said.push(`${kind} reads ${text}`)
+      return { success: true }
+    },
+  })
+  // At the computer somebody asks there, too.
+  const key = homeAgent.ensureActiveRemoteConversation()
+  void useOpenAiCompatibleChat().generate('desk', { conversationKey: key })
+  await wait(2000)
+  for (let count = 0; count < 10; count++) {
+    const text = engine.requests.at(-1)!.messages.at(-1)!.parts.at(-1) as { text: string }
+    engine.say(key, ...answerChunks(engine.turnIdOf(key)!, `Yes, ${text.text}`))
+    engine.end(key)
+    await wait(1000)
+  }
+  expect(said.toSorted()).toEqual(
+    kinds.flatMap((kind) => [1, 2, 3].map((count) => `${kind} reads Yes, ${kind} ${count}`)).toSorted(),
+  )
 })
 
 test('whoever waits at the phone for the turn of another is told so', async () => {

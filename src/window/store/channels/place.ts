@@ -29,17 +29,22 @@ export function relayTurnError(place: Place, failure: unknown): Promise<ChannelS
   return reply(place, `⚠️ ${escapeHtml(text)}`)
 }
 
-/** Shows that something is done there for as long as the work lasts. */
+/** Shows that something is done there for as long as the work lasts, or until it says otherwise. */
 export async function whileTyping<Result>(
   { adapter, meta }: Place,
-  work: () => Promise<Result>,
+  work: (stopTyping: () => void) => Promise<Result>,
   action = 'typing',
 ): Promise<Result> {
   const stop = adapter.startTypingHeartbeat(action, meta)
+  let isOver = false
+  const stopOnce = () => {
+    if (!isOver) stop()
+    isOver = true
+  }
   try {
-    return await work()
+    return await work(stopOnce)
   } finally {
-    stop()
+    stopOnce()
   }
 }
 

@@ -8,6 +8,8 @@ import { asModelPicture } from '../../lib/images/drawing.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
+import { until } from '../../lib/whenever.ts'
+import { useOpenChats } from '../chat/openChats.ts'
 import { queuedLabelOf } from '../chat/queueActivities.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
@@ -74,24 +76,42 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     return files.length > 0 ? files : null
   }
 
+  /** Once nobody else is being answered in the thread, also at the computer. Nothing for a question that isn't asked. */
+  async function inTurn<Result>(
+    place: Place,
+    images: RemoteImage[],
+    work: (key: string, files: Picture[]) => Promise<Result>,
+  ): Promise<Result | undefined> {
+    const prepare = async () => {
+      const key = threads.bringForward()
+      const files = await takeImages(place, key, images)
+      if (files) await until(() => !useOpenChats().chats.get(key)?.isBusy.value)
+      return { key, files }
+    }
+    return turns.inLine(place, prepare, async ({ key, files }) => (files ? work(key, files) : undefined))
+  }
+
   /** Streams the answer, with everything that its tools make. */
   async function answer(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
-    const key = threads.bringForward()
-    const files = await takeImages(place, key, images)
-    if (!files) return
-    const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
-    const stopTyping = place.adapter.startTypingHeartbeat('typing', place.meta)
-    const stopping = stoppable(key)
-    const turn: RemoteTurn = {
-      ...place,
-      stop: stopping.stop,
-      checkpoint: stream.checkpoint,
-      async end() {
-        stopTyping()
-        await stream.end()
-      },
-    }
-    const failure = await turns.during(turn, () => runTurn(place, key, text, files)).finally(stopTyping)
+    const ended = await whileTyping(place, (stopTyping) =>
+      inTurn(place, images, async (key, files) => {
+        const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
+        const stopping = stoppable(key)
+        const turn: RemoteTurn = {
+          ...place,
+          stop: stopping.stop,
+          checkpoint: stream.checkpoint,
+          async end() {
+            stopTyping()
+            await stream.end()
+          },
+        }
+        const failure = await turns.during(turn, () => runTurn(place, key, text, files))
+        return { stream, stopping, turn, failure }
+      }),
+    )
+    if (!ended) return
+    const { stream, stopping, turn, failure } = ended
     if (!isHomeAgentActive()) {
       // Nobody listens any more; what is on its way still arrives.
       return void stream.flush().catch((error) => reportSilently('homeAgent: ending an answer failed', error))
@@ -105,28 +125,26 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
 
   /** The answer as one message, without what tools made. */
   async function answerWhole(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
-    const key = threads.bringForward()
-    const files = await takeImages(place, key, images)
-    if (!files) return
-    const before = lastAnswerId(key)
     await whileTyping(place, async () => {
-      const stopping = stoppable(key)
-      const turn: RemoteTurn = { ...place, stop: stopping.stop }
-      const failure = await turns.during(turn, () => runTurn(place, key, text, files))
-      if (!isHomeAgentActive()) return
+      const ended = await inTurn(place, images, async (key, files) => {
+        const before = lastAnswer(key)?.id
+        const stopping = stoppable(key)
+        const turn: RemoteTurn = { ...place, stop: stopping.stop }
+        const failure = await turns.during(turn, () => runTurn(place, key, text, files))
+        const message = lastAnswer(key)
+        return { stopping, turn, failure, message: message?.id === before ? undefined : message }
+      })
+      if (!ended || !isHomeAgentActive()) return
+      const { stopping, turn, failure, message } = ended
       if (stopping.isStopped()) return void (await reply(place, t('ANSWER_STOPPED')))
       if (failure) return tellFailure(turn, failure)
-      const message = threads.messagesOf(key).findLast(({ role }) => role === 'assistant')
-      const said =
-        message && message.id !== before
-          ? message.parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
-          : ''
+      const said = message?.parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
       if (said) await replyMarkdown(place, said)
       if (said && fromVoice) await speak(place, said)
     })
   }
 
-  const lastAnswerId = (key: string) => threads.messagesOf(key).findLast(({ role }) => role === 'assistant')?.id
+  const lastAnswer = (key: string) => threads.messagesOf(key).findLast(({ role }) => role === 'assistant')
 
   /** Documents aren't read at once: the thread searches them from now on. */
   async function takeDocuments(place: Place, documents: RemoteDocument[]): Promise<void> {

@@ -1,14 +1,20 @@
+import { flushPromises } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { createChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { fakeMessenger } from '../../testing/channels.ts'
 import { createRemoteTurns } from './remoteTurns.ts'
 
-test('the newest turn is asked, and one that has ended never again', async () => {
+const open = () => {
   const [telegram, slack] = [fakeMessenger(), fakeMessenger('slack')]
   const turns = createRemoteTurns(
     createChannelQuestions(() => {}),
     () => true,
   )
+  return { telegram, slack, turns }
+}
+
+test('the newest turn is asked, and one that has ended never again', async () => {
+  const { telegram, slack, turns } = open()
   const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const kind = () => turns.current()?.adapter.kind
   const outer = turns.during({ adapter: telegram.adapter }, () => first.promise)
@@ -23,4 +29,19 @@ test('the newest turn is asked, and one that has ended never again', async () =>
   second.resolve()
   await Promise.all([inner, next.catch(() => {})])
   expect([kind(), turns.isActive()]).toEqual([undefined, false])
+})
+
+test('who gives up while he waits stops nobody else, and keeps nobody waiting', async () => {
+  const { telegram, slack, turns } = open()
+  const answer = Promise.withResolvers<string>()
+  const ask = ({ adapter }: typeof slack, work: () => Promise<string>) =>
+    turns.inLine({ adapter }, async () => {}, work)
+  const first = ask(telegram, () => answer.promise)
+  const given = ask(slack, async () => 'never asked')
+  const last = ask(telegram, async () => 'last')
+  await flushPromises()
+  expect(turns.stop('slack')).toBe(true)
+  answer.resolve('first')
+  expect(await Promise.all([first, given, last])).toEqual(['first', undefined, 'last'])
+  expect([telegram.said, slack.said]).toEqual([[], ['reply: The answer was stopped.']])
 })

@@ -3,11 +3,12 @@
  * the desktop as well: the first answer counts, and the other side then says what it was. Turns of several channels may run at
  * once: the newest is asked, and each takes only itself off the list.
  */
+import { abortable } from '../../../common/lib/abortable.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { t } from '../../lib/texts.ts'
 import { useConfirmations } from '../confirmations.ts'
-import type { Place } from './place.ts'
+import { reply, reportSilently, type Place } from './place.ts'
 
 const CONFIRM_TIMEOUT_MS = 120_000
 
@@ -33,6 +34,9 @@ export type RemoteTurns = ReturnType<typeof createRemoteTurns>
 
 export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive: () => boolean) {
   const turns: RemoteTurn[] = []
+  const waiting = new Set<RemoteTurn>()
+  /** Ends with the last turn in the line. */
+  let line: Promise<unknown> = Promise.resolve()
   const current = () => turns.at(-1)
 
   async function during<Result>(turn: RemoteTurn, work: () => Promise<Result>): Promise<Result> {
@@ -41,6 +45,41 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
       return await work()
     } finally {
       turns.splice(turns.indexOf(turn), 1)
+    }
+  }
+
+  /**
+   * All channels speak in one thread, so each question waits for the one before it. Answers nothing for one that was stopped
+   * until then.
+   */
+  async function inLine<Ready, Result>(
+    place: Place,
+    prepare: () => Promise<Ready>,
+    work: (ready: Ready) => Promise<Result>,
+  ): Promise<Result | undefined> {
+    const leaving = new AbortController()
+    const turn: RemoteTurn = {
+      ...place,
+      stop() {
+        leaving.abort()
+        reply(place, t('ANSWER_STOPPED')).catch((error) => reportSilently('homeAgent: telling of a stop failed', error))
+      },
+      end: async () => leaving.abort(),
+    }
+    const over = Promise.withResolvers<void>()
+    const before = line
+    line = before.then(() => over.promise)
+    waiting.add(turn)
+    try {
+      const ready = await abortable(before.then(prepare), leaving.signal)
+      waiting.delete(turn)
+      return await work(ready)
+    } catch (error) {
+      if (!leaving.signal.aborted) throw error
+      return undefined
+    } finally {
+      waiting.delete(turn)
+      over.resolve()
     }
   }
 
@@ -75,13 +114,14 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     current,
     isActive: () => turns.length > 0,
     during,
-    /** False: nothing runs there. */
+    inLine,
+    /** False: nothing runs there, and nobody waits. */
     stop(kind: ChannelKind): boolean {
-      const turn = turns.findLast(({ adapter, stop }) => adapter.kind === kind && stop)
+      const turn = [...waiting, ...turns].findLast(({ adapter, stop }) => adapter.kind === kind && stop)
       turn?.stop?.()
       return turn !== undefined
     },
-    endAll: () => Promise.all(turns.map((turn) => turn.end?.())),
+    endAll: () => Promise.all([...waiting, ...turns].map((turn) => turn.end?.())),
     /** Work inside a turn asks where that turn came from. */
     within: <Result>(turn: RemoteTurn, work: () => Promise<Result>) => (current() ? work() : during(turn, work)),
 
