@@ -241,14 +241,23 @@ test('what a server refuses is told in its own words', async () => {
 })
 
 test('a model that makes the same call for ever is ended, with the reason', async () => {
-  const world = createAgentWorld({ server: () => server.baseUrl })
+  let thinksMs = 60_000
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const world = createAgentWorld({
+    server: () => server.baseUrl,
+    createModelFetch: () => (request) => {
+      vi.setSystemTime(Date.now() + thinksMs)
+      return fetch(`${server.baseUrl}/v1/chat/completions`, request)
+    },
+  })
   const steps = Array.from({ length: 30 }, () => call('read', { path: 'missing.txt' }))
   const told = await world.run(answers(...steps, '!say Done.'))
   expect(told.errors).toEqual([ENGLISH['answer/repeats']])
   expect(told.results.length).toBeLessThan(steps.length)
 
-  const other = Array.from({ length: 20 }, (_, step) => call('bash', { command: `echo ${step}` }))
-  expect(await world.run(answers(...other, '!say Done.'))).toMatchObject({ text: 'Done.', errors: [] })
+  thinksMs = 2000
+  expect(await world.run(answers(...steps, '!say Done.'))).toMatchObject({ text: 'Done.', errors: [] })
+  vi.useRealTimers()
   await world.shutdownAgentMode()
 })
 
