@@ -16,6 +16,41 @@ test.each<[what: string, before: string, oldText: string, newText: string, after
   expect(edit(before, oldText, newText).bytes.toString()).toBe(after)
 })
 
+const table = 'Müller;Hauptstraße 5\r\nMeier;Am Tor 1\r\n'
+/** 住所は東京です。仕事はまだありませんが、来月から新しい会社で働くことになりました。 */
+const japanese =
+  '8f5a8f8a82cd938c8b9e82c582b781428e648e9682cd82dc82be82a082e882dc82b982f182aa814197888c8e82a982e7905682b582a289ef8ed082c593ad82ad82b182c682c982c882e882dc82b582bd8142'
+
+test.each<[encoding: string, before: Buffer, oldText: string, newText: string, after: Buffer]>([
+  [
+    'windows-1252',
+    Buffer.from(table, 'latin1'),
+    'Müller;Haupt',
+    'Jürgen;Park',
+    Buffer.from(table.replace('Müller;Haupt', 'Jürgen;Park'), 'latin1'),
+  ],
+  [
+    'utf-16le',
+    Buffer.from(`\ufeff${table}`, 'utf16le'),
+    'Am Tor 1',
+    'Grüner Weg 3 →',
+    Buffer.from(`\ufeff${table.replace('Am Tor 1', 'Grüner Weg 3 →')}`, 'utf16le'),
+  ],
+  [
+    'shift_jis',
+    Buffer.from(japanese, 'hex'),
+    '東京',
+    '大阪',
+    Buffer.from(japanese.replace('938c8b9e', '91e58de3'), 'hex'),
+  ],
+])('a file in %s is edited in its own letters', (_encoding, before, oldText, newText, after) => {
+  expect(edit(before, oldText, newText).bytes).toEqual(after)
+})
+
+test('a letter that the file can’t hold is refused', () => {
+  expect(() => edit(Buffer.from(table, 'latin1'), 'Meier', '鈴木')).toThrow('lacks a letter of the new text')
+})
+
 test('bytes that are no text stay as they are', () => {
   const latin = Buffer.from('caf\xe9 one', 'latin1')
   expect(applyEdits(latin, [{ oldText: 'one', newText: 'two' }], 'file').bytes).toEqual(

@@ -3,6 +3,7 @@
  * characters of whatever encoding. Models forget about line ends, blanks at the end of a line and the form of quotation
  * marks, so when a text isn't there as written, these are overlooked, but only to find the place.
  */
+import { encodeText, encodingOf } from '../../kernel/files/decodeText.ts'
 
 export interface Edit {
   oldText: string
@@ -39,7 +40,18 @@ const CONTEXT_LINES = 4
 /** Two changes at the ends of a large file would write all of it into the transcript, with each edit anew. */
 const MOST_LINES = 500
 
+/** Models write UTF-8: a file in an older encoding is turned into it, and back. */
 export function applyEdits(original: Buffer, edits: Edit[], path: string): EditedFile {
+  const encoding = encodingOf(original) ?? 'utf-8'
+  const text = encoding === 'utf-8' ? undefined : new TextDecoder(encoding, { ignoreBOM: true }).decode(original)
+  if (text === undefined || !encodeText(text, encoding)?.equals(original)) return editBytes(original, edits, path)
+  const { bytes, ...changes } = editBytes(Buffer.from(text), edits, path)
+  const edited = encodeText(Buffer.from(bytes).toString(), encoding)
+  if (edited) return { bytes: edited, ...changes }
+  throw new Error(`Nothing was changed: ${path} is written in ${encoding}, which lacks a letter of the new text.`)
+}
+
+function editBytes(original: Buffer, edits: Edit[], path: string): EditedFile {
   if (edits.length === 0) throw new Error(`No edits were given for ${path}.`)
   const source = original.toString('latin1')
   const lineEnd = /\r?\n/.exec(source)?.[0] ?? '\n'

@@ -2,10 +2,12 @@
  * Searches a folder of any size. It reads file after file without a pause, so it belongs on a thread of its own, where
  * also an expression that never ends holds up nobody. Links that lead out of the folder aren't followed.
  */
+import { isUtf8 } from 'node:buffer'
 import { readdirSync, readFileSync, realpathSync, statSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { createContext, Script } from 'node:vm'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { decodeText } from '../../kernel/files/decodeText.ts'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { globToRegExp } from './globs.ts'
 
@@ -160,7 +162,9 @@ function readText(file: string): string | undefined {
   try {
     if (statSync(file).size > LARGEST_FILE) return undefined
     const bytes = readFileSync(file)
-    return bytes.subarray(0, BEGINNING).includes(0) ? undefined : bytes.toString('utf8')
+    const isText = !bytes.subarray(0, BEGINNING).includes(0)
+    if (isText && isUtf8(bytes)) return bytes.toString()
+    return decodeText(bytes) ?? (isText ? bytes.toString() : undefined)
   } catch {
     return undefined
   }

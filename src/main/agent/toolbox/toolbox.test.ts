@@ -216,7 +216,13 @@ test('a search tells where, in files of any depth', async () => {
   writeFileSync(join(workspace, 'src/app.txt'), 'one\nexport const answer = 42\n')
   writeFileSync(join(workspace, 'src/deep/app.md'), 'the answer\n')
   writeFileSync(join(workspace, 'picture.bin'), Buffer.from([0, 1, 2, ...Buffer.from('answer')]))
+  writeFileSync(join(workspace, 'latin.csv'), Buffer.from('Müller;Hauptstraße 5\n', 'latin1'))
+  writeFileSync(join(workspace, 'wide.csv'), Buffer.from('\ufeffMüller;Hauptstraße 5\n', 'utf16le'))
   const { use } = await tools()
+  expect((await use('grep', { pattern: 'Müller' })).split('\n').sort()).toEqual([
+    'latin.csv:1:Müller;Hauptstraße 5',
+    'wide.csv:1:Müller;Hauptstraße 5',
+  ])
   expect((await use('grep', { pattern: 'answer' })).split('\n').sort()).toEqual([
     'src/app.txt:2:export const answer = 42',
     'src/deep/app.md:1:the answer',
