@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isRecord } from '../common/lib/isRecord.ts'
 import { isOffered } from '../common/lib/languages.ts'
-import { isKioskWindow } from '../common/lib/sharedUse/options.ts'
+import { areSettingsLocked, isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
 import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
@@ -126,8 +126,9 @@ export async function startApplication(
     mayClose: quit.mayClose,
     async readDeveloperSettings() {
       // They would be the way around every lock of a Shared Use station.
-      const isLocked = settings.isDemoModeEnabled && settings.demoModeLockSettings
-      return isLocked ? { openDevConsoleOnStartup: false } : readPreferenceSection('developerSettings')
+      return areSettingsLocked(settings)
+        ? { openDevConsoleOnStartup: false }
+        : readPreferenceSection('developerSettings')
     },
     isDevelopment: !isPackaged(),
     openExternal: sharedUse.waysOut.openExternal,

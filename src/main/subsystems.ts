@@ -320,7 +320,11 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
       chat.keys.forgetVisitor()
       await Promise.all([webBrowser.close(), agents.endAll(), mcp.stopAllMcpServers()])
       // What somebody has copied, the next one could paste.
-      await Promise.allSettled([userData.wipeDemo(), events.getKernelEventWindow()?.clearClipboard()])
+      await Promise.allSettled([
+        userData.wipeDemo(),
+        backends.comfyUi()?.removeRunInputs(),
+        events.getKernelEventWindow()?.clearClipboard(),
+      ])
     },
     forgetVisitorSettings() {
       const { huggingfaceEndpoint } = settings

@@ -11,17 +11,18 @@ function registry(files: Record<string, string> = {}) {
   const root = writeTree(temporaryFolder(), files)
   const [media, audio] = [join(root, 'media'), join(root, 'audio')]
   const revealed: string[] = []
+  const noted: string[] = []
   const handlers = buildFilesRegistry({
     revealFileInFolder: (path) => revealed.push(path),
     getMediaDir: () => media,
     getAudioDir: () => audio,
     log: { error: () => {} },
-    noteVisitorFile: async () => {},
+    noteVisitorFile: async (path) => void noted.push(path),
     saveGeneratedAudioFile: async (_data, name) => join(audio, name),
     getLocalPathFromZmbxMediaUrl: (url) =>
       String(url).startsWith('zmbx-media://') ? join(media, String(url).slice(13)) : undefined,
   })
-  return { root, handlers, revealed }
+  return { root, handlers, revealed, noted }
 }
 
 const uuid = '[0-9a-f-]{36}'
@@ -122,7 +123,7 @@ test('a media address is read, or its refusal told', async () => {
 })
 
 test('a small picture lies below its original’s name, and none is made for what isn’t there', async () => {
-  const { root, handlers } = registry({ 'media/input/a.png': 'x', 'secret.png': 'y' })
+  const { root, handlers, noted } = registry({ 'media/input/a.png': 'x', 'secret.png': 'y' })
   const small = `data:image/webp;base64,${base64('small')}`
   const save = (path: string) => handlers.saveSmallPicture(context, `zmbx-media://${path}`, small)
   expect([await save('input/a.png'), await save('gone.png'), await save('../secret.png')]).toEqual([
@@ -131,4 +132,6 @@ test('a small picture lies below its original’s name, and none is made for wha
     { success: false, error: 'no such media file' },
   ])
   expect(readTree(root)).toMatchObject({ 'media/small/input/a.png.webp': 'small' })
+  // It goes with the visitor of a station, as its original does.
+  expect(noted).toEqual([join(root, 'media/small/input/a.png.webp')])
 })

@@ -92,7 +92,9 @@ export function buildFilesRegistry(deps: FilesDeps): InvokeHandlers<typeof files
         const original = deps.getLocalPathFromZmbxMediaUrl(url)
         const place = original && pathInside(deps.getMediaDir(), original)
         if (!place || !existsSync(original)) throw new Error('no such media file')
-        await atomicWrite(join(deps.getMediaDir(), smallPicturePath(place)), readImageUri(dataUri).bytes)
+        const path = join(deps.getMediaDir(), smallPicturePath(place))
+        await deps.noteVisitorFile(path)
+        await atomicWrite(path, readImageUri(dataUri).bytes)
       }),
     saveHomeAgentDocument: (_context, filename, base64) =>
       okWith(async () => {

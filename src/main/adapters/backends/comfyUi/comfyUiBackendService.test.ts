@@ -94,6 +94,22 @@ test('is installed from nothing, starts with a guard, and a repair leaves alone 
   ).toEqual([])
 })
 
+test('what runs were made of goes when it ends, also after a kill, and the user’s own inputs stay', async () => {
+  const service = await createService()
+  await install(service)
+  const leave = () => writeTree(file('input'), { 'zembrix-1.png': 'visitor', 'mine.png': 'owner' })
+  leave()
+  await service.start()
+  const names = () => Object.keys(readTree(file('input')))
+  const afterKill = names()
+  leave()
+  await service.stop()
+  expect([afterKill, names()]).toEqual([
+    ['example.png', 'mine.png'],
+    ['example.png', 'mine.png'],
+  ])
+})
+
 test('without its guard it is not left running', async () => {
   const service = await createService()
   await install(service)

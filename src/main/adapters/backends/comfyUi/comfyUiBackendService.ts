@@ -7,10 +7,13 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
+import { RUN_INPUT } from '../../../../common/lib/media/runInputs.ts'
+import { withPatience } from '../../../../common/lib/patience.ts'
 import type {
+  BackendStatus,
   ApiServiceInformation,
   ErrorDetails,
   InferenceDevice,
@@ -348,8 +351,31 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     if (this.currentStatus === 'running' || this.currentStatus === 'starting') await this.stop()
   }
 
+  override async stop(): Promise<BackendStatus> {
+    const status = await super.stop()
+    await this.removeRunInputs()
+    return status
+  }
+
+  /**
+   * Pictures and films of earlier runs: each run brings its own. A photo that somebody has deleted, or a visitor of a
+   * station, would be here for good. Never fails.
+   */
+  async removeRunInputs(): Promise<void> {
+    const folder = this.#scratch?.input ?? join(this.serviceDir, 'input')
+    const names = await readdir(folder).catch(() => [])
+    const removals = names
+      .filter((name) => name.startsWith(RUN_INPUT))
+      .map((name) => withPatience(() => rm(join(folder, name), { force: true })))
+    for (const removal of await Promise.allSettled(removals)) {
+      if (removal.status === 'rejected') this.#info(`An input stays: ${removal.reason}`)
+    }
+  }
+
   protected override async assertReadyToStart(): Promise<void> {
     await super.assertReadyToStart()
+    // A run that was cut off may have left some.
+    await this.removeRunInputs()
     const scratch = this.#scratch
     const userFolder = scratch?.user ?? join(this.serviceDir, 'user')
     for (const folder of [userFolder, scratch?.temp, scratch?.input]) {
