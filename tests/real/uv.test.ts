@@ -43,6 +43,7 @@ const STEPS: (string[] | string)[] = [
   ['pip', 'show', ...inSmall, 'torch'],
   ['pip', 'install', ...inSmall, '-r', 'gone.txt'],
   ['pip', 'install', ...inSmall, '-r', 'more.txt', '-c', 'gone.txt'],
+  ['pip', 'install', ...inSmall, '-r', 'more.txt', '-c', 'a file.txt'],
   ['pip', 'install', ...inSmall, '-r', 'more.txt'],
   ['pip', 'install', ...inSmall, '-r', 'more.txt', '--reinstall-package', 'toml'],
   ['pip', 'install', ...inSmall, '--no-deps', 'gone-1.0-py3-none-any.whl'],

@@ -1,6 +1,5 @@
 /** Has the retrieval worker read documents and search them, for the window, for chat turns and for agents. */
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   EmbedInquiry,
@@ -9,6 +8,7 @@ import type {
   TrevaneKmIngestConfig,
   ValidFileExtension,
 } from '../../common/types/rag.ts'
+import { inTemporaryFolder } from '../kernel/files/inTemporaryFolder.ts'
 import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
 import type { RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
@@ -27,15 +27,12 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
     },
 
     /** The whole text of a document, which need not lie in a file; the worker reads files alone. */
-    async readDocumentText(bytes: Buffer, filename: string, type: ValidFileExtension): Promise<string> {
-      const folder = await mkdtemp(join(tmpdir(), 'zembrix-document-'))
-      try {
+    readDocumentText(bytes: Buffer, filename: string, type: ValidFileExtension): Promise<string> {
+      return inTemporaryFolder('document', async (folder) => {
         const filepath = join(folder, 'document')
         await writeFile(filepath, bytes)
-        return await request('readDocumentText', { filename, filepath, type })
-      } finally {
-        await rm(folder, { recursive: true, force: true })
-      }
+        return request('readDocumentText', { filename, filepath, type })
+      })
     },
 
     /** The chunks travel only when the worker doesn't know them: sending a large library holds this process up. */

@@ -28,6 +28,7 @@ export function installFakeUv(toolsDir: string) {
       once?: Record<string, string>
       python?: Record<string, string>
       cacheSize?: number
+      cached?: string
     }) => {
       writeFileSync(join(toolsDir, 'behaviour.json'), JSON.stringify(behaviour))
     },

@@ -7,14 +7,14 @@
  * Beside it lie `calls.jsonl`, which it writes (arguments, uv's variables, and the text of a file of constraints), and
  * `behaviour.json`, which a test may write: `fail` maps a piece of a command line to the error text that such a run ends
  * with, `once` does so for one run; `python` names, by project, a program that stands in for Python in its environment;
- * `cacheSize` is in bytes.
+ * `cacheSize` is in bytes; `cached` is a folder whose files every new environment gets among its packages.
  *
  * `tool run` runs a script of Node.js. FAKE_PYTHON_PACKAGES is a folder of modules that every new environment can import.
  */
 main()
 
 async function main() {
-  const { appendFileSync, existsSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } =
+  const { appendFileSync, cpSync, existsSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } =
     await import('node:fs')
   const { execFileSync } = await import('node:child_process')
   const { dirname, join, resolve } = await import('node:path')
@@ -79,13 +79,14 @@ async function main() {
     mkdirSync(join(venv, 'bin'), { recursive: true })
     writeFileSync(join(venv, 'pyvenv.cfg'), `home = ${dirname(python)}\nuv = 0.0.0\n`)
     if (isNew) symlinkSync(python, join(venv, 'bin', 'python'))
-    if (!process.env.FAKE_PYTHON_PACKAGES) return
+    if (!process.env.FAKE_PYTHON_PACKAGES && !behaviour.cached) return
     const where = ['-c', 'import sysconfig; print(sysconfig.get_path("purelib"))']
     const packages = execFileSync(join(venv, 'bin', 'python'), where, { encoding: 'utf8' }).trim()
     // What stands in for Python has no packages.
     if (!packages) return
     mkdirSync(packages, { recursive: true })
-    writeFileSync(join(packages, 'fakes.pth'), process.env.FAKE_PYTHON_PACKAGES)
+    if (behaviour.cached && isNew) cpSync(behaviour.cached, packages, { recursive: true })
+    if (process.env.FAKE_PYTHON_PACKAGES) writeFileSync(join(packages, 'fakes.pth'), process.env.FAKE_PYTHON_PACKAGES)
   }
 
   /** Names with versions, of texts such as "numpy>=1.25". */
@@ -188,7 +189,9 @@ async function main() {
       if (missing.length > 0) end(found.length > 0 ? 0 : 1, `warning: Package(s) not found for: ${missing.join(', ')}`)
       return
     }
-    const files = args.filter((_, at) => /^-[rc]$/.test(args[at - 1]))
+    const files = args.filter((_, at) => args[at - 1] === '-r')
+    // It takes a path with a blank for two files.
+    files.push(...(value('-c')?.split(' ') ?? []))
     const missing = files.find((file) => !existsSync(inFolder(file)))
     if (missing) end(2, `error: File not found: \`${missing}\``)
     const wheel = names.find((name) => name.endsWith('.whl') && !existsSync(inFolder(name)))

@@ -6,12 +6,13 @@
  * the folder has proved to be a repository of its own.
  */
 import { existsSync } from 'node:fs'
-import { lstat, readdir, rename, rm, rmdir, stat } from 'node:fs/promises'
+import { lstat, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
 import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
+import { move } from '../installRelease.ts'
 import { renewFiles } from './renewFiles.ts'
 import { linksAt, removeFilesBelow, restoreLinks } from './usersFiles.ts'
 
@@ -185,10 +186,6 @@ async function merge(from: string, to: string, moved: [string, string][]): Promi
   } else if (entry.isDirectory() && (await stat(to)).isDirectory()) {
     for (const name of await readdir(from)) await merge(join(from, name), join(to, name), moved)
   }
-}
-
-function move(from: string, to: string): Promise<void> {
-  return withPatience(() => rename(from, to), JUST_UNPACKED)
 }
 
 /** It comes from the user or from a downloaded list, and git would take one like this for an option. */

@@ -147,7 +147,7 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
             () => true,
             () => false,
           ),
-    isComfyUIInstalled: () => existsSync(comfyUiRoot),
+    isComfyUIInstalled: () => existsSync(join(comfyUiRoot, 'main.py')),
 
     async installPypiPackage(specifier: string): Promise<void> {
       if (await isPackageInstalled(specifier)) {

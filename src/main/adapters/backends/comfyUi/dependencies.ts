@@ -3,7 +3,7 @@
  * environment that can be used is never made anew, and nothing is taken out of it.
  */
 import { existsSync } from 'node:fs'
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { copyFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
@@ -12,6 +12,7 @@ import { checkBackend, ensureBackendVenv, installBackendWithExtra } from '../../
 import { pipInstallRequirementsFromFile } from '../../install/python/packages.ts'
 import type { UvTools } from '../../install/python/uv.ts'
 import { venvIsUsable } from '../../install/python/venv.ts'
+import { move } from '../installRelease.ts'
 import {
   normalizeComfyUiRef,
   readDepsMarker,
@@ -108,13 +109,13 @@ async function installComfyUiFlexibleDeps(options: DependenciesOptions, reinstal
   await rm(inService('uv.lock'), { force: true })
   await rm(upstream, { force: true })
   const hasOwn = existsSync(project)
-  if (hasOwn) await rename(project, upstream)
+  if (hasOwn) await move(project, upstream)
   try {
     await copyFile(ours, project)
     await ensureBackendVenv(uv, PROJECT)
     await pipInstallRequirementsFromFile(uv, PROJECT, requirements, { env, reinstall })
   } finally {
     await rm(project, { force: true }).catch(() => undefined)
-    await (hasOwn ? rename(upstream, project) : copyFile(ours, project))
+    await (hasOwn ? move(upstream, project) : copyFile(ours, project))
   }
 }

@@ -4,7 +4,7 @@
  * be launched when a caller names a model (`ksrvServers.ts`).
  */
 import { existsSync, readFileSync } from 'node:fs'
-import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
@@ -26,7 +26,7 @@ import { installBackend } from '../../install/python/environments.ts'
 import type { UvTools } from '../../install/python/uv.ts'
 import { removeTree } from '../../install/tools.ts'
 import { notInstalled, selectOnly, type ApiService, type BackendHost } from '../apiService.ts'
-import { installRelease, restoreInterruptedReplacement } from '../installRelease.ts'
+import { installRelease, move, restoreInterruptedReplacement } from '../installRelease.ts'
 import { OnDemandService } from '../onDemandService.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
 import { AUTO_DEVICE, chooseDevices, findDevices } from './devices.ts'
@@ -403,9 +403,9 @@ async function arrangeKsrv(unpacked: string, tree: string, executable: string): 
   if (entries.length === 1 && entries[0]!.isDirectory()) {
     const inner = `${unpacked}.inner`
     await rm(inner, { recursive: true, force: true })
-    await rename(join(unpacked, entries[0]!.name), inner)
+    await move(join(unpacked, entries[0]!.name), inner)
     await rm(unpacked, { recursive: true })
-    await rename(inner, unpacked)
+    await move(inner, unpacked)
   }
   const program = executable.replace(tree, unpacked)
   if (!existsSync(program)) throw new Error('The archive holds no model server')

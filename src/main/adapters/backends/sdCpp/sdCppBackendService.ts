@@ -9,6 +9,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
+import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import type { RequiredModel } from '../../../../common/types/preset.ts'
 import type {
   ApiServiceInformation,
@@ -192,7 +193,7 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
       await mkdir(install, { recursive: true })
       for (const archive of archives) await unpack(archive, install)
       const downloaded = archives.filter((archive) => archive.startsWith(serviceFolder))
-      await Promise.all(downloaded.map((archive) => rm(archive, { force: true })))
+      await Promise.all(downloaded.map((archive) => withPatience(() => rm(archive, { force: true }), JUST_UNPACKED)))
       yield { step: 'configure-nmb-dit', message: 'checking nmb_dit_service' }
       await this.#partnerService.switchToOwnProgram()
       if (!this.#looksInstalled()) throw new Error(`The packages did not unpack into ${install}`)

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
@@ -28,7 +28,7 @@ let fake: ReturnType<typeof installFakeUv>
 let venv: string
 
 beforeEach(async () => {
-  const root = temporaryFolder()
+  const root = join(temporaryFolder(), 'Jörg Müller')
   uv = {
     root,
     tools: join(root, 'tools'),
@@ -39,7 +39,10 @@ beforeEach(async () => {
   venv = venvFolder(uv, 'service')
   writeProject('torch==2.9.1')
 })
-afterEach(() => void vi.unstubAllEnvs())
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.unstubAllGlobals()
+})
 
 /** Of the service, which needs this package. */
 function writeProject(dependency: string): void {
@@ -99,14 +102,9 @@ test('a lock that a full disk has cut off is written anew; any other failure is 
   await expect(installBackend(uv, 'service')).rejects.toThrow(/^error: No solution found$/)
 })
 
-test('a repair fetches the packages anew whose files are damaged', async () => {
-  await installBackend(uv, 'service')
-  const packages = execFileSync(join(venv, 'bin', 'python'), [
-    '-c',
-    'import sysconfig; print(sysconfig.get_path("purelib"))',
-  ])
+test('packages whose files are damaged, as they are then in the cache too, are fetched anew', async () => {
   const empty = 'sha256=47DEQpj8HBSa-_TImW-5JCeuQeRkm5NMpJWZG3hSuFU,0'
-  writeTree(packages.toString().trim(), {
+  const cached = writeTree(temporaryFolder(), {
     'fine.py': '',
     'fine-1.0.dist-info/METADATA': 'Name: fine\n',
     'fine-1.0.dist-info/RECORD': `fine.py,${empty}\nfine-1.0.dist-info/RECORD,,\n`,
@@ -115,10 +113,27 @@ test('a repair fetches the packages anew whose files are damaged', async () => {
     'spoilt-1.0.dist-info/RECORD': `spoilt.py,${empty}\n`,
     'gone-1.0.dist-info/METADATA': 'Name: gone\n',
     'gone-1.0.dist-info/RECORD': `gone.py,${empty}\n`,
+    // Another package has brought a file of the same name.
+    'rival-1.0.dist-info/METADATA': 'Name: rival\n',
+    'rival-1.0.dist-info/RECORD': 'fine.py,sha256=another,5\n',
   })
+  fake.behave({ cached })
+  const fetchedAnew = () => {
+    const sync = commands().findLast((command) => command.startsWith('sync'))!
+    return sync.split(' --reinstall-package ').slice(1).toSorted()
+  }
+  await installBackend(uv, 'service')
+  expect(fetchedAnew()).toEqual(['gone', 'spoilt'])
   await replaceVenv(venv, () => installBackend(uv, 'service'))
-  const sync = commands().findLast((command) => command.startsWith('sync'))!
-  expect(sync.split(' --reinstall-package ').slice(1).toSorted()).toEqual(['gone', 'spoilt'])
+  expect(fetchedAnew()).toEqual(['gone', 'spoilt'])
+})
+
+test('a package that arrives damaged is fetched once more', async () => {
+  const damaged = '  × Failed to download `six==1.17.0`\n  ╰─▶ Hash mismatch for `six==1.17.0`'
+  fake.behave({ once: { 'sync ': damaged } })
+  await installBackend(uv, 'service')
+  fake.behave({ fail: { 'sync ': damaged } })
+  await expect(installBackend(uv, 'service')).rejects.toThrow('Hash mismatch')
 })
 
 test.runIf(process.platform === 'linux')(
@@ -166,6 +181,7 @@ test('tells what is wrong with an environment', async () => {
 })
 
 test('what a plug-in needs is installed beside the packages of the project, which keep their versions', async () => {
+  vi.stubEnv('TMPDIR', uv.root)
   const requirements = join(writeTree(uv.root, { 'node.txt': 'scipy\n' }), 'node.txt')
   await installBackend(uv, 'service')
   await pipInstallBeside(uv, 'service', ['of-another-plug-in==1.0'])
@@ -176,6 +192,19 @@ test('what a plug-in needs is installed beside the packages of the project, whic
     ...['--python', join(venv, 'bin', 'python'), '-r', requirements],
   ])
   expect(constraints).toBe('torch==2.9.1')
+})
+
+test('a wheel is installed by its plain name, and nothing of it is left', async () => {
+  await installBackend(uv, 'service')
+  const before = readdirSync(join(uv.root, 'service'))
+  const address = 'https://host/torch-2.8%2Bxpu-cp312.whl'
+  for (const body of ['a wheel', new ReadableStream({ start: (stream) => stream.error(new Error('disk full')) })]) {
+    vi.stubGlobal('fetch', async () => new Response(body))
+    await installPypiPackage(uv, 'service', address).catch(() => undefined)
+  }
+  const wheels = commands().flatMap((command) => /\S+\.whl/.exec(command)?.[0] ?? [])
+  expect(wheels.map((wheel) => [basename(wheel), existsSync(wheel)])).toEqual([['torch-2.8+xpu-cp312.whl', false]])
+  expect(readdirSync(join(uv.root, 'service'))).toEqual(before)
 })
 
 test('a folder that is no usable environment is removed, a usable one stays', async () => {

@@ -55,18 +55,7 @@ async function install(
 ) {
   await ensureUv(uv)
   await removeBroken(uv, project, source)
-  const damaged = await damagedPackages(uv, venvFolder(uv, project))
-  if (damaged.length > 0) uv.log.warn(`Fetching damaged packages anew: ${damaged.join(', ')}`, source)
-  const sync = [
-    'sync',
-    '--directory',
-    uv.root,
-    '--project',
-    project,
-    ...extra,
-    ...(inexact ? ['--inexact'] : []),
-    ...reinstallPackages(damaged),
-  ]
+  const sync = ['sync', '--directory', uv.root, '--project', project, ...extra, ...(inexact ? ['--inexact'] : [])]
   const venv = venvArguments(uv, project)
   uv.log.info(`Installing backend: ${project} with ${JSON.stringify(venv)} and ${JSON.stringify(sync)}`, source)
   const patient = { ...OUTLAST_NETWORK, ...env }
@@ -78,6 +67,12 @@ async function install(
     uv.log.warn('uv.lock is damaged, as a full disk leaves it; it is written anew', source)
     await rm(join(uv.root, project, 'uv.lock'))
     await uvOrThrow(uv, sync, source, patient)
+  }
+  // Only now: also a new environment gets its files from uv's cache.
+  const damaged = await damagedPackages(uv, venvFolder(uv, project))
+  if (damaged.length > 0) {
+    uv.log.warn(`Fetching damaged packages anew: ${damaged.join(', ')}`, source)
+    await uvOrThrow(uv, [...sync, ...reinstallPackages(damaged)], source, patient)
   }
   await pruneCache(uv)
 }

@@ -1,8 +1,10 @@
 /** Installs single packages, wheels and requirement files into the environment of a project. */
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { randomUUID } from 'node:crypto'
+import { readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
+import { withPatience } from '../../../../common/lib/patience.ts'
+import { inTemporaryFolder } from '../../../kernel/files/inTemporaryFolder.ts'
 import { downloadFailure, fetchInstallArtifact } from '../fetchInstallArtifact.ts'
 import { saveResponse } from '../patientDownload.ts'
 import { OUTLAST_NETWORK, reinstallPackages } from './environments.ts'
@@ -34,14 +36,15 @@ export async function pipInstallBeside(
 ): Promise<void> {
   const source = `uv.pip-beside.${project}`
   await assertUv(uv, source)
-  const folder = await mkdtemp(join(tmpdir(), 'zembrix-packages-'))
+  // A bare name, beside which uv is started: it takes a path with a blank for two.
+  const constraints = `constraints-${randomUUID()}.txt`
+  const path = join(uv.root, project, constraints)
   try {
-    const constraints = join(folder, 'constraints.txt')
     const { pins, requirements } = await ownPackages(uv, project, source)
-    await writeFile(constraints, pins.join('\n'))
+    await writeFile(path, pins.join('\n'))
     await pipInstall(uv, project, [...wanted, ...requirements, '-c', constraints], source, { env })
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await withPatience(() => rm(path, { force: true })).catch((error) => uv.log.warn(`${path} stays: ${error}`, source))
   }
 }
 
@@ -147,25 +150,23 @@ export async function installPypiPackage(
   const source = `uv.install-package.${project}`
   refuseUnsafePackage(specifier)
   await assertUv(uv, source)
-  const wheel =
-    specifier.startsWith('https:') && specifier.endsWith('.whl')
-      ? await downloadWheel(uv, project, specifier, source)
-      : undefined
-  uv.log.info(`Installing package ${wheel ?? specifier}`, source)
-  try {
-    await pipInstallBeside(uv, project, [wheel ?? specifier], env)
-  } finally {
-    if (wheel) await rm(wheel, { force: true }).catch(() => undefined)
+  uv.log.info(`Installing package ${specifier}`, source)
+  if (!specifier.startsWith('https:') || !specifier.endsWith('.whl')) {
+    return pipInstallBeside(uv, project, [specifier], env)
   }
+  await inTemporaryFolder('wheel', async (folder) => {
+    await pipInstallBeside(uv, project, [await downloadWheel(uv, folder, specifier, source)], env)
+  })
 }
 
-async function downloadWheel(uv: UvTools, project: string, url: string, source: string): Promise<string> {
+async function downloadWheel(uv: UvTools, folder: string, url: string, source: string): Promise<string> {
   uv.log.info(`Downloading .whl file from ${url}`, source)
   const response = await fetchInstallArtifact(url, undefined, uv.signal).catch((error: unknown) => {
     throw downloadFailure(url, error)
   })
   if (!response.ok) throw new Error(`Failed to fetch ${url}: ${response.statusText}`)
-  const target = join(uv.root, project, new URL(url).pathname.split('/').at(-1)!)
+  // In an address "+" is often written otherwise, and uv reads the version in the name.
+  const target = join(folder, basename(decodeURIComponent(new URL(url).pathname)))
   await saveResponse(url, response, target, { signal: uv.signal })
   return target
 }

@@ -106,7 +106,10 @@ export async function cacheSize(uv: UvTools): Promise<number> {
   return Number(await spawnProcessAsync(uvPath(uv), ['cache', 'size'], { env }).catch(() => 0)) || 0
 }
 
-/** Gives the standard output of a run that exits with 0; any other end fails with uv's own words. */
+/**
+ * Gives the standard output of a run that exits with 0; any other end fails with uv's own words. A package that arrives
+ * damaged is fetched once more.
+ */
 export async function uvOrThrow(
   uv: UvTools,
   args: string[],
@@ -114,7 +117,9 @@ export async function uvOrThrow(
   env?: NodeJS.ProcessEnv,
   quiet = false,
 ): Promise<string> {
-  const { exitCode, stdout, stderr } = await runUv(uv, args, source, env, quiet)
+  const run = () => runUv(uv, args, source, env, quiet)
+  const first = await run()
+  const { exitCode, stdout, stderr } = /hash mismatch/i.test(first.stderr) ? await run() : first
   if (exitCode === 0) {
     uv.log.info('UV process completed successfully', source)
     return stdout

@@ -7,6 +7,20 @@ import { readTree, temporaryFolder } from '../../../../../tests/fakes/tree.ts'
 import { ensureBackendVenv } from './environments.ts'
 import { ensureUv, placeUv } from './uvRelease.ts'
 
+/** As beside a virus scanner on Windows: what is renamed or removed is held by somebody else at first. */
+vi.mock(import('node:fs/promises'), async (original) => {
+  const files = await original()
+  const seen = new Set<unknown>()
+  const refuseFirst = <Path, Rest extends unknown[]>(work: (path: Path, ...rest: Rest) => Promise<void>) => {
+    return async (path: Path, ...rest: Rest) => {
+      if (seen.has(path)) return work(path, ...rest)
+      seen.add(path)
+      throw Object.assign(new Error(`EBUSY: resource busy or locked, '${String(path)}'`), { code: 'EBUSY' })
+    }
+  }
+  return { ...files, rename: refuseFirst(files.rename), rm: refuseFirst(files.rm) }
+})
+
 const archive = tarArchive({ 'uv-linux/uv': 'the program', 'uv-linux/uvx': 'another' })
 const pinned = (sha256: string) => ({
   version: '1.2.3',

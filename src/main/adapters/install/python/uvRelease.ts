@@ -2,9 +2,10 @@
  * Puts uv, which makes the environments of the Python services, in its place: into a release when one is built, else with
  * the first component that needs it. Only the pinned version is taken.
  */
-import { chmod, copyFile, mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { chmod, copyFile, mkdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
+import { inTemporaryFolder } from '../../../kernel/files/inTemporaryFolder.ts'
 import { downloadArchive, downloadFailure, type DownloadOptions } from '../fetchInstallArtifact.ts'
 import { codeHost, uvRelease } from '../outsideAddresses.ts'
 import { binary, extract, findFile, sha256 } from '../tools.ts'
@@ -39,8 +40,7 @@ export async function placeUv(
   const platform = `${process.platform}-${process.arch}`
   const archive = archives[platform]
   if (!archive?.sha256) throw new Error(`There is no pinned uv ${version} for ${platform}, so it can't be had`)
-  const folder = await mkdtemp(join(tmpdir(), 'zembrix-uv-'))
-  try {
+  await inTemporaryFolder('uv', async (folder) => {
     const file = join(folder, archive.file)
     if (/^https?:/.test(source)) {
       const format = archive.file.endsWith('.zip') ? 'zip' : 'tar.gz'
@@ -60,8 +60,6 @@ export async function placeUv(
     // A run of the old one may be under way: its file can be replaced, not rewritten.
     await copyFile(program, `${target}.new`)
     await chmod(`${target}.new`, 0o755)
-    await rename(`${target}.new`, target)
-  } finally {
-    await rm(folder, { recursive: true })
-  }
+    await withPatience(() => rename(`${target}.new`, target), JUST_UNPACKED)
+  })
 }
