@@ -105,6 +105,13 @@ export function applySessionPresetNames(sessions: Sessions, gameFolders: Readonl
   return named.some(([id, record]) => record !== sessions[id]) ? Object.fromEntries(named) : sessions
 }
 
+/** An old record of the Agent preset has on itself what its settings hold today. */
+export function withCapabilitiesInSettings(record: AgentSessionRecord): AgentSessionRecord {
+  const { capabilities, ...others } = record
+  if (record.presetName !== AGENT_PRESET || !capabilities || record.settings?.capabilities) return record
+  return { ...others, settings: { ...record.settings, capabilities } }
+}
+
 /** Servers were chosen in a list of their own before they became capabilities. */
 export function migrateMcpServerIdsIntoCapabilities(serverIds: readonly string[], capabilities: readonly string[]) {
   const asCapabilities = serverIds.map((id) => `mcp:${id}`)

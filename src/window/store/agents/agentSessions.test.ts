@@ -315,6 +315,21 @@ test('attached files are copied into the folder and named to the agent', async (
   expect(agent.attachments).toEqual([])
 })
 
+test('an old session keeps the capabilities that stand on its record', async () => {
+  const { engine, ask } = await open()
+  const id = await ask('Sort', 'Sorted.')
+  const { settings: _, ...record } = engine.records.get(id)!
+  engine.records.set(id, { ...record, capabilities: ['memory'] })
+  const { agent } = await openAgentWindow({ engine })
+  await agent.switchSession(id)
+  void agent.generate('Go on')
+  await settled()
+  expect([engine.turns.at(-1)?.config.capabilities, engine.records.get(id)?.settings?.capabilities]).toEqual([
+    ['memory'],
+    ['memory'],
+  ])
+})
+
 test('a session whose model is gone waits for another one', async () => {
   const { agent, engine, ask } = await open()
   const id = await ask('Sort', 'Sorted.')

@@ -5,7 +5,11 @@
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { AgentSessionBootstrap, AgentSessionRecordWire } from '../../../../common/types/agent.ts'
 import type { IpcStatusError } from '../../../../common/types/rows.ts'
-import { applySessionPresetNames, type AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
+import {
+  applySessionPresetNames,
+  withCapabilitiesInSettings,
+  type AgentSessionRecord,
+} from '../../../lib/agents/sessionRecord.ts'
 import { makeFileBackedPreference } from '../../preferences/fileBackedPreference.ts'
 import { reportPersistFailure } from '../../preferences/forwardPersist.ts'
 import { captureLegacyFields } from '../../preferences/legacyFields.ts'
@@ -66,7 +70,10 @@ export function setUpHydration({ sessions, openSessionId, workspaceDir, lastWork
       if (answer.status === 'empty') return
       // What the files hold as messages is what this window has saved there.
       const records = answer.sessions as AgentSessionRecord[]
-      sessions.value = await namePresets(Object.fromEntries(records.map((record) => [record.id, record])))
+      const named = await namePresets(Object.fromEntries(records.map((record) => [record.id, record])))
+      sessions.value = Object.fromEntries(
+        Object.entries(named).map(([id, record]) => [id, withCapabilitiesInSettings(record)]),
+      )
       if (answer.activeSessionId && sessions.value[answer.activeSessionId]) openSessionId.value = answer.activeSessionId
     } catch (error) {
       reportPersistFailure(error, {
