@@ -161,6 +161,8 @@ export const AgentSessionRecordSchema = z.object({
   steps: z.array(AgentTaskStepSchema).optional(),
   /** `ZmbxUiMessage`s, oldest first; never looked into. */
   messages: z.array(z.unknown()),
+  /** `messages` are only what a list shows of them; saving such a record leaves those of the file as they are. */
+  isOutline: z.literal(true).optional(),
 })
 export type AgentSessionRecordWire = z.infer<typeof AgentSessionRecordSchema>
 

@@ -83,6 +83,35 @@ test('long sessions are read in portions, each of at least one', async () => {
   expect(all).not.toHaveProperty('next')
 })
 
+test('of all but the open session only an outline is read, and saving that leaves the messages as they are', async () => {
+  const drawn = {
+    type: 'tool-comfyUI',
+    state: 'output-available',
+    output: { images: [{ type: 'image', imageUrl: 'a.png' }] },
+  }
+  const message = (role: string, ...parts: unknown[]) => ({ id: `${role} ${parts.length}`, role, parts })
+  const text = (words: string) => ({ type: 'text', text: words })
+  const [prompt, answer] = [message('user', text('Draw a duck')), message('assistant', text('Here'), drawn, text('!'))]
+  const messages = [prompt, answer, message('assistant', text('Read')), message('user', text('More'))]
+  await files.saveAgentSession(session('a', 1, { messages }))
+  await files.saveAgentSession(session('b', 2, { messages }))
+  await files.saveAgentSessionActiveId('b')
+  const outline = session('a', 1, {
+    messages: [prompt, { ...answer, parts: [drawn] }, { ...message('user', 0), parts: [] }],
+    isOutline: true,
+  })
+  expect(await files.bootstrapAgentSessions()).toMatchObject({ sessions: [outline, session('b', 2, { messages })] })
+
+  await files.saveAgentSession({ ...outline, title: 'Ducks' })
+  expect(await data.json('agent-sessions/a.json')).toEqual({
+    ...session('a', 1, { title: 'Ducks', messages }),
+    schemaVersion: 1,
+  })
+  expect(await files.readAgentSessionMessages('a')).toEqual(messages)
+  await files.saveAgentSession({ ...outline, id: 'lost' })
+  await expect(files.readAgentSessionMessages('lost')).rejects.toMatchObject({ coded: { code: 'session/unreadable' } })
+})
+
 test('an upload takes the usable sessions in time order and keeps the others beside the store', async () => {
   await files.saveAgentSession(session('stored', 50, { title: 'Mine' }))
   const upload = () =>

@@ -3,9 +3,12 @@
  * was open. The agent runtime keeps its own files elsewhere. Unlike a chat thread, a record brings its own `updatedAt`:
  * saving it again doesn't make it newer.
  */
+import { join } from 'node:path'
 import { z } from 'zod'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
+import { outlineOf } from '../../common/lib/chat/transcriptOutline.ts'
+import { failure } from '../../common/lib/codedTexts.ts'
 import {
   AgentSessionRecordSchema,
   type AgentSessionBootstrap,
@@ -22,7 +25,8 @@ import { getAgentSessionsDemoDir, getAgentSessionsDir } from './userDataPaths.ts
 const NOUN = 'agent session'
 const PORTION_BYTES = 4_000_000
 
-const AgentSessionFileSchema = z.object({ ...AgentSessionRecordSchema.shape, schemaVersion: z.literal(1) })
+const { isOutline: _, ...storedFields } = AgentSessionRecordSchema.shape
+const AgentSessionFileSchema = z.object({ ...storedFields, schemaVersion: z.literal(1) })
 type AgentSessionFile = z.infer<typeof AgentSessionFileSchema>
 
 const AgentSessionIndexEntrySchema = z.object({ id: z.string(), updatedAt: z.number() })
@@ -109,7 +113,11 @@ export function createAgentSessionFiles(deps: StoreDeps) {
   async function saveAgentSession(record: AgentSessionRecordWire): Promise<void> {
     const folder = side.placeToWrite()
     const { id, updatedAt } = record
-    await sessions.save(folder, id, () => toSessionFile(record))
+    const stored = await sessions.save(folder, id, (before) =>
+      record.isOutline ? before && toSessionFile({ ...record, messages: before.messages }) : toSessionFile(record),
+    )
+    // Its file is lost, and an outline must not take its place.
+    if (!stored) return
     await sessions.changeIndex(folder, (index) => ({
       ...index,
       sessions: [...index.sessions.filter((entry) => entry.id !== id), { id, updatedAt }],
@@ -133,11 +141,19 @@ export function createAgentSessionFiles(deps: StoreDeps) {
         sessions: index.sessions.filter((entry) => entry.id !== id),
       }))
       return { success: true }
-    } catch (failure) {
-      const error = extractMessage(failure)
+    } catch (refusal) {
+      const error = extractMessage(refusal)
       side.warn(`agent session record delete failed (${id}): ${error}`)
       return { success: false, error }
     }
+  }
+
+  async function readAgentSessionMessages(id: string): Promise<unknown[]> {
+    assertSafeFileId(id, NOUN)
+    const folder = side.placeToRead()
+    const record = await sessions.read(folder, id)
+    if (!record) throw failure('session/unreadable', { path: join(folder.path, `${id}.json`) })
+    return record.messages
   }
 
   /** Empty when there is no readable record. */
@@ -168,7 +184,7 @@ export function createAgentSessionFiles(deps: StoreDeps) {
       activeSessionId: index.activeSessionId,
       sessions: index.sessions
         .slice(from, end)
-        .map((entry, position) => toRecord(found[position]) ?? lostSession(entry)),
+        .map((entry, position) => toRecord(found[position], index.activeSessionId) ?? lostSession(entry)),
       ...(end < ids.length && { next: end }),
     }
   }
@@ -198,16 +214,18 @@ export function createAgentSessionFiles(deps: StoreDeps) {
     saveAgentSession,
     saveAgentSessionActiveId,
     deleteAgentSessionRecord,
+    readAgentSessionMessages,
     readAgentSessionTitle,
     readAgentSessionWorkspaceDir,
     wipeDemo: side.wipeDemo,
   }
 }
 
-function toRecord(file: AgentSessionFile | undefined): AgentSessionRecordWire | undefined {
+function toRecord(file: AgentSessionFile | undefined, openId: string | null): AgentSessionRecordWire | undefined {
   if (!file) return undefined
   const { schemaVersion: _, ...record } = file
-  return record
+  const isShort = record.messages.length < 2
+  return isShort || record.id === openId ? record : { ...record, messages: outlineOf(record.messages), isOutline: true }
 }
 
 /** Keeps a session listed whose file is lost, so that the user sees that something is missing. */
@@ -215,7 +233,8 @@ function lostSession({ id, updatedAt }: AgentSessionIndexEntry): AgentSessionRec
   return { id, workspaceDir: '', title: 'Unavailable session', createdAt: updatedAt, updatedAt, messages: [] }
 }
 
-function toSessionFile(record: AgentSessionRecordWire): AgentSessionFile {
+function toSessionFile(session: AgentSessionRecordWire): AgentSessionFile {
+  const { isOutline: _, ...record } = session
   return { ...record, messages: repairMessages(record.messages), schemaVersion: 1 }
 }
 

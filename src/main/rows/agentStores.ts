@@ -11,6 +11,8 @@ export function buildAgentStoresRegistry(deps: AgentStores): InvokeHandlers<type
   return {
     'agentMode:bootstrapSessions': (_context, from) =>
       wholeStore(() => deps.bootstrapAgentSessions(typeof from === 'number' ? from : undefined)),
+    'agentMode:readSessionMessages': (_context, id) =>
+      okWith(async () => ({ messages: await deps.readAgentSessionMessages(id) })),
     'agentMode:migrateSessions': (_context, legacy) =>
       wholeStore(async () => deps.migrateLegacyAgentSessions(parseArgument(LegacyAgentSessionStateSchema, legacy))),
     'agentMode:saveSession': (_context, record) =>

@@ -2,6 +2,7 @@
  * The agent runtime of the main process as the window meets it: one turn a session, its answer as kernel events, and the answer
  * to the call when the turn is over. What an agent says, and when, is up to the test.
  */
+import { outlineOf } from '../../common/lib/chat/transcriptOutline.ts'
 import type { AgentModeTurnConfig, AgentSessionRecordWire, AgentTask } from '../../common/types/agent.ts'
 import type { AgentTurnSnapshot, KernelPayloadOf } from '../../common/types/kernel.ts'
 import type { AgentTurnState, PauseReason } from '../../common/types/lifecycle.ts'
@@ -80,9 +81,16 @@ export function fakeAgentEngine({ refuses, onTurn }: FakeAgentEngineOptions = {}
       'agentMode:bootstrapSessions': () =>
         engine.records.size === 0
           ? { status: 'empty' }
-          : { status: 'ok', activeSessionId: null, sessions: structuredClone([...engine.records.values()]) },
-      'agentMode:saveSession'(record) {
-        engine.records.set(record.id, structuredClone(record))
+          : { status: 'ok', activeSessionId: null, sessions: [...engine.records.values()].map(outlined) },
+      'agentMode:readSessionMessages'(id) {
+        const record = engine.records.get(id)
+        return record
+          ? { success: true, messages: structuredClone(record.messages) }
+          : { success: false, error: 'Lost' }
+      },
+      'agentMode:saveSession'({ isOutline, ...record }) {
+        const messages = (isOutline && engine.records.get(record.id)?.messages) || record.messages
+        engine.records.set(record.id, structuredClone({ ...record, messages }))
         return { success: true }
       },
       'agentMode:deleteSession'(id) {
@@ -140,6 +148,10 @@ export function fakeAgentEngine({ refuses, onTurn }: FakeAgentEngineOptions = {}
       engine.end(sessionId)
     },
     turnIdOf: (sessionId) => running.get(sessionId)?.turnId,
+  }
+
+  function outlined(record: AgentSessionRecordWire): AgentSessionRecordWire {
+    return structuredClone({ ...record, messages: outlineOf(record.messages), isOutline: true })
   }
 
   function turnOf(sessionId: string): AgentTurnSnapshot {

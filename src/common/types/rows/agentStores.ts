@@ -3,8 +3,9 @@ import type { AgentSessionBootstrap, AgentSessionRecordWire, AgentTask, AgentWor
 import { invoke, type IpcMutationResult, type IpcOkWith, type IpcRow, type IpcStatusError } from '../rows.ts'
 
 export const agentStoresRows = {
-  /** All of them; with a position only a portion from there on. */
+  /** All of them; with a position only a portion from there on. Only the open one has all its messages. */
   'agentMode:bootstrapSessions': invoke<[from?: number], AgentSessionBootstrap | IpcStatusError>(),
+  'agentMode:readSessionMessages': invoke<[id: string], IpcOkWith<{ messages: unknown[] }>>(),
   'agentMode:migrateSessions': invoke<[legacy: unknown], AgentSessionBootstrap | IpcStatusError>(),
   'agentMode:saveSession': invoke<[record: AgentSessionRecordWire], IpcMutationResult>(),
   'agentMode:saveActiveSessionId': invoke<[id: string | null], IpcMutationResult>(),

@@ -58,6 +58,7 @@ export const useAgentMode = defineStore('agentMode', () => {
       [RAG_PREPARE_EMBEDDING_MODEL]: prepareEmbeddingModel,
     },
     isQuiet: (id) => contexts.get(id)?.quietErrors === true,
+    readWhole: files.readWhole,
     onSubmitted,
     onProgress: (id) => sending.saveSession(id),
     onPaused: (id) => prompts.tellPause(id),
@@ -80,6 +81,7 @@ export const useAgentMode = defineStore('agentMode', () => {
   const opening = setUpOpening({
     state,
     settings,
+    files,
     runtimes,
     saveSession: sending.saveSession,
     stopTurn,

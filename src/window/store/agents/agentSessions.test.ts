@@ -330,6 +330,31 @@ test('an old session keeps the capabilities that stand on its record', async () 
   ])
 })
 
+test('a session is read when it is opened or continued; one that can’t be read stays closed', async () => {
+  const first = await open()
+  const ask = async (prompt: string) => {
+    first.agent.newSession()
+    return first.ask(prompt, 'Done.')
+  }
+  const [opened, continued, lost] = [await ask('Sort'), await ask('Rename'), await ask('Move')]
+  await ask('The newest of a folder is opened with it')
+  const { agent, engine, host } = await openAgentWindow({ engine: first.engine })
+  agent.takeOverSessions('Agent')
+  await agent.switchSession(opened)
+  expect(shown(agent)).toEqual(['user: Sort', 'assistant: Done.'])
+
+  await agent.sendToSession(continued, 'Go on')
+  await settled()
+  engine.reply(continued, 'Gone on.')
+  await settled()
+  expect(engine.records.get(continued)?.messages).toHaveLength(4)
+
+  host.answer({ 'agentMode:readSessionMessages': () => ({ success: false, error: 'Damaged' }) })
+  await agent.switchSession(lost)
+  expect([agent.openSessionId, useErrors().recentErrors[0]?.userMessage]).toEqual([opened, 'Damaged'])
+  expect(engine.records.get(lost)?.messages).toHaveLength(2)
+})
+
 test('a session whose model is gone waits for another one', async () => {
   const { agent, engine, ask } = await open()
   const id = await ask('Sort', 'Sorted.')

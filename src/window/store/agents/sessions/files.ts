@@ -3,9 +3,12 @@
  * back, and the next save of that session writes it again.
  */
 import { onScopeDispose, watch } from 'vue'
+import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { IpcMutationResult } from '../../../../common/types/rows.ts'
 import type { AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
 import { answerOf } from '../../../lib/answers.ts'
+import { explain } from '../../../lib/codedTexts.ts'
+import { useErrors } from '../../errors.ts'
 import { makeForwardPersist } from '../../preferences/forwardPersist.ts'
 import type { SessionState } from './state.ts'
 
@@ -61,6 +64,30 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     pause = setTimeout(writeNow, TYPING_PAUSE_MS)
   }
 
+  /**
+   * For whoever opens or continues a session: of most sessions only an outline was read. False when the rest can't be; the
+   * user has been told.
+   */
+  async function readWhole(id: string): Promise<boolean> {
+    if (!sessions.value[id]?.isOutline) return true
+    const answer = await answerOf(hostApi.agentMode.readSessionMessages(id))
+    if (!answer.success) {
+      useErrors().report(answer, {
+        category: 'backend',
+        code: 'agent/session-unreadable',
+        userMessage: explain(answer),
+      })
+      return false
+    }
+    const record = sessions.value[id]
+    if (record?.isOutline) {
+      // What the file holds as messages is what this window has saved there.
+      const messages = answer.messages as ZmbxUiMessage[]
+      sessions.value = { ...sessions.value, [id]: { ...record, messages, isOutline: undefined } }
+    }
+    return true
+  }
+
   /** What can't be deleted stays listed: else it would come back with the next start. */
   async function deleteSession(id: string): Promise<IpcMutationResult> {
     writeNow()
@@ -83,5 +110,5 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     { flush: 'sync' },
   )
 
-  return { rewriteSession, changeRecord, changeRecordSoon, deleteSession }
+  return { readWhole, rewriteSession, changeRecord, changeRecordSoon, deleteSession }
 }

@@ -13,12 +13,14 @@ import { usePresetSwitching } from '../../presets/presetSwitching.ts'
 import { usePromptStore } from '../../prompt.ts'
 import { useAgentTasks } from '../agentTasks.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'
+import type { SessionFiles } from './files.ts'
 import type { SessionSettings } from './settings.ts'
 import type { SessionState, WorkspaceKind } from './state.ts'
 
 interface OpeningDeps {
   state: SessionState
   settings: SessionSettings
+  files: SessionFiles
   runtimes: { open(id: string): AgentRuntime; release(id: string): void }
   /** Saves what the session's runtime holds, under the preset that it was held with. */
   saveSession(id: string, presetName?: string): void
@@ -31,15 +33,18 @@ interface Draft {
   taskId?: string
 }
 
-export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn }: OpeningDeps) {
+export function setUpOpening({ state, settings, files, runtimes, saveSession, stopTurn }: OpeningDeps) {
   const { sessions, openSessionId, workspaceDir, lastWorkspaceByKind, agentPresetName, agentWorkspaceKind } = state
   /** Moving a session to its preset isn't choosing that preset anew. */
   const movingSession = ref(false)
+  /** The session that was asked for last, while it is read. */
+  let wanted: string | undefined
 
   /** Whatever is open has a runtime; the one that was is let go when it has no turn. */
   watch(
     openSessionId,
     (id, before) => {
+      wanted = undefined
       runtimes.open(id)
       if (before !== undefined) runtimes.release(before)
     },
@@ -82,9 +87,16 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
     void refreshCurrentGame()
   }
 
+  /** False when somebody has opened something else meanwhile, too. */
+  async function readToOpen(id: string): Promise<boolean> {
+    wanted = id
+    return (await files.readWhole(id)) && wanted === id
+  }
+
   async function switchSession(id: string): Promise<void> {
+    if (id === openSessionId.value || !(await readToOpen(id))) return
     const record = sessions.value[id]
-    if (!record || id === openSessionId.value) return
+    if (!record) return
     leaveOpenSession()
     const { presetName } = record
     if (presetName !== undefined && presetName !== agentPresetName.value) {
@@ -134,7 +146,12 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
   /* Folders */
 
   /** Goes on where the user left off in that folder; what was prepared for a new session comes along. */
-  function adoptWorkspace(folder: string): void {
+  async function adoptWorkspace(folder: string): Promise<void> {
+    const [latest] = Object.values(sessions.value)
+      .filter((record) => folder !== '' && record.workspaceDir === folder)
+      .filter(({ presetName }) => sessionListedUnderPreset(presetName, agentPresetName.value))
+      .sort((a, b) => b.updatedAt - a.updatedAt)
+    if (latest && !(await readToOpen(latest.id))) return
     leaveOpenSession()
     const draft: Draft | undefined =
       state.sessionScoped.value && !state.openRecord.value
@@ -145,10 +162,6 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
           }
         : undefined
     workspaceDir.value = folder
-    const [latest] = Object.values(sessions.value)
-      .filter((record) => folder !== '' && record.workspaceDir === folder)
-      .filter(({ presetName }) => sessionListedUnderPreset(presetName, agentPresetName.value))
-      .sort((a, b) => b.updatedAt - a.updatedAt)
     if (!latest) return openDraft(draft)
     openSessionId.value = latest.id
     restoreOpenSession()
@@ -162,7 +175,7 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
     const [folder] = filePaths
     if (canceled || !folder || folder === workspaceDir.value) return
     rememberFolder(agentWorkspaceKind.value, folder)
-    adoptWorkspace(folder)
+    await adoptWorkspace(folder)
   }
 
   /* Games */
@@ -190,7 +203,7 @@ export function setUpOpening({ state, settings, runtimes, saveSession, stopTurn 
     if (await hostApi.games.read(folder).catch(() => null)) return
     if (workspaceDir.value !== folder || agentWorkspaceKind.value !== 'games') return
     rememberFolder('pick', folder)
-    adoptWorkspace(lastWorkspaceByKind.value.games ?? '')
+    await adoptWorkspace(lastWorkspaceByKind.value.games ?? '')
   }
 
   /* The preset */

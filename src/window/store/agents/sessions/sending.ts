@@ -90,7 +90,8 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
     const isOpen = id === openSessionId.value && context?.stored !== true
     const folder = existing?.workspaceDir || (isOpen ? workspaceDir.value : '') || context?.workspaceDir
     const heldWith = existing?.presetName ?? context?.presetName ?? presetName ?? agentPresetName.value
-    if (!runtime || !folder || !heldWith) return
+    // A runtime over an outline would take the place of the whole.
+    if (!runtime || !folder || !heldWith || existing?.isOutline) return
     const isScoped = usesSessionSettings(state.chatPresetNamed(heldWith) ?? null)
     const { messages } = runtime.thread
     const record = snapshotSession({
@@ -258,6 +259,7 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
     if (!folder || !(await isThere(folder))) {
       return refuse('missing-folder', t('AGENT_WORKSPACE_FOLDER_MISSING', { path: folder }))
     }
+    if (!(await files.readWhole(id))) return refuse('no-session', `No agent session ${id}.`)
     // All of that took a while.
     if (!isLive && !sessions.value[id]) return refuse('no-session', `No agent session ${id}.`)
     const heldMeanwhile = refuseHeld(id, signal)

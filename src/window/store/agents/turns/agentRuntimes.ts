@@ -25,6 +25,8 @@ interface AgentRuntimesOptions {
   tools: Record<string, WindowTool>
   /** Whoever sent the turn records its failure. */
   isQuiet(sessionId: string): boolean
+  /** Settles when `messagesOf` has all of them. */
+  readWhole(sessionId: string): Promise<unknown>
   onSubmitted(sessionId: string): void
   onProgress(sessionId: string): void
   onPaused(sessionId: string): void
@@ -64,6 +66,7 @@ export function createAgentRuntimes(options: AgentRuntimesOptions) {
 
   /** From now on they hear of their turns. Settles when those that were running are taken over. */
   async function connect(): Promise<void> {
+    await readWorkingSessions().catch(tellLost)
     const stream = connectKernelEventStream(apply, ({ state }) => {
       for (const turn of state.agentTurns) {
         // Its session has been deleted since.
@@ -71,8 +74,16 @@ export function createAgentRuntimes(options: AgentRuntimesOptions) {
         open(turn.sessionId).adopt(turn)
       }
     })
-    await stream.ready.catch((error: unknown) => console.warn('Running agent turns could not be taken over:', error))
+    await stream.ready.catch(tellLost)
   }
+
+  /** Their turns are taken over at one stroke, so nothing can be read by then. */
+  async function readWorkingSessions(): Promise<void> {
+    const { state } = await hostApi.getKernelSnapshot()
+    await Promise.all(state.agentTurns.map(({ sessionId }) => options.readWhole(sessionId)))
+  }
+
+  const tellLost = (error: unknown) => console.warn('Running agent turns could not be taken over:', error)
 
   async function answerTool({ sessionId, toolName, input }: AgentToolExecuteRequest): Promise<unknown> {
     try {
