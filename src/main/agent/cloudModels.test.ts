@@ -23,8 +23,9 @@ afterEach(async () => {
 /** An agent whose provider answers like that, on what chats reach providers with. */
 async function start(answer: Answer) {
   provider = await startModelEndpoint((response, { body }) => answer(response, JSON.parse(body)))
-  const { models, pauses } = createChatWorld()
+  const { models, pauses, queue, events } = createChatWorld()
   const world = createAgentWorld({
+    queue,
     server: () => provider.url,
     createModelFetch: createPlainModelFetch(models),
     modelLimits: (model) => models.learnedOf(model).limits,
@@ -40,7 +41,7 @@ async function start(answer: Answer) {
   } as const
   const bodies = () => provider.requests.map(({ body }) => JSON.parse(body) as Body)
   const ask = (prompt: string, stated = {}) => world.run(prompt, { modelConfig: { ...modelConfig, ...stated } })
-  return { world, pauses, bodies, ask }
+  return { world, pauses, events, bodies, ask }
 }
 
 const say = (response: ServerResponse, text = 'ok') =>
@@ -184,7 +185,7 @@ test('what a server says about its failure in the middle of an answer reaches th
   expect((await ask('Hi')).errors).toEqual(['The device was lost'])
 })
 
-test('a rate limit is waited for as the provider says, and a quota that is used up is not', async () => {
+test('a rate limit is waited for as the provider says, while others have the place, and a quota that is used up is not', async () => {
   const answers: Answer[] = [
     (response) =>
       refuse(
@@ -201,8 +202,10 @@ test('a rate limit is waited for as the provider says, and a quota that is used 
         code: 'insufficient_quota',
       }),
   ]
-  const { ask, pauses } = await start((response, body) => answers.shift()!(response, body))
+  const { ask, pauses, events } = await start((response, body) => answers.shift()!(response, body))
   expect(await ask('Hi')).toMatchObject({ text: 'ok', errors: [] })
+  const story = events.flatMap((event) => (event.type === 'queue-event' ? [event.action] : []))
+  expect(story).toEqual(['enqueued', 'started', 'yielded', 'reclaimed', 'finished'])
   expect(await ask('Hi')).toMatchObject({ errors: [expect.stringContaining('You exceeded your current quota')] })
   expect([pauses, provider.requests.length]).toEqual([[60_000], 3])
 })

@@ -104,11 +104,11 @@ export function createChat({
   })
   const activities = createChatToolActivities(events.emitActivity)
   const models = createChatModels({
+    ...orchestrator,
     ...activities,
     sleep: (ms, signal) => sleep(ms, undefined, { signal }),
     llmApiBase: backends.llmServerBaseUrl,
     llmServerMtpArmed: backends.llmServerMtpArmed,
-    awaitChatWindow: orchestrator.awaitChatWindow,
     ensureBackendReadiness: readiness.ensureChatBackendReady,
     homeAgentAuthToken: () => service('home-agent-backend')?.getLoopbackAuthToken?.() ?? '',
     readCloudProviderKey: keys.readCloudProviderKey,

@@ -63,9 +63,9 @@ export function createChatWorld({ localServer, load, readKey, ...overrides }: Wo
     warn,
   })
   const models = createChatModels({
+    ...queue,
     llmApiBase: () => localServer?.(),
     llmServerMtpArmed: () => false,
-    awaitChatWindow: queue.awaitChatWindow,
     ensureBackendReadiness: readiness.ensureChatBackendReady,
     homeAgentAuthToken: () => 'token',
     readCloudProviderKey: readKey ?? (() => null),

@@ -26,6 +26,8 @@ function build(deps: Partial<ChatModelDeps>) {
     llmApiBase: () => undefined,
     llmServerMtpArmed: () => false,
     awaitChatWindow: async () => {},
+    yieldPlaceOf() {},
+    reclaimPlaceOf: async () => {},
     ensureBackendReadiness: async () => {},
     homeAgentAuthToken: () => '',
     readCloudProviderKey: () => null,

@@ -4,9 +4,11 @@
  */
 import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { labelled } from '../../../common/lib/codedTexts.ts'
+import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import type { ChatToolActivities } from '../tools/activities.ts'
 
-export interface RateLimitDeps extends Pick<ChatToolActivities, 'trackChatToolActivity'> {
+export interface RateLimitDeps
+  extends Pick<ChatToolActivities, 'trackChatToolActivity'>, Pick<Orchestrator, 'yieldPlaceOf' | 'reclaimPlaceOf'> {
   /** Rejects as soon as the signal fires. */
   sleep(ms: number, signal?: AbortSignal): Promise<unknown>
 }
@@ -19,13 +21,15 @@ const TOLD_TO_WAIT = [TOO_MANY, 503, 529]
 const USED_UP = /insufficient_quota|exceeded your current quota|billing|credits?\b|balance/i
 const LONGEST_WAIT_MS = 60 * 60 * 1000
 const LONGEST_PAUSE_MS = 60_000
+/** Others wait that long without harm, and whoever gives up his place for less may wait for an hour himself. */
+const KEEPS_PLACE_MS = 10_000
 /** About a minute in all, with pauses that double. */
 const TRIES_UNTOLD = 5
 
 /** Answers what the provider says in the end. */
 export async function askPatiently(
   ask: () => Promise<Response>,
-  { trackChatToolActivity, sleep }: RateLimitDeps,
+  { trackChatToolActivity, sleep, yieldPlaceOf, reclaimPlaceOf }: RateLimitDeps,
   { signal, conversationKey }: { signal?: AbortSignal | null; conversationKey?: string },
 ): Promise<Response> {
   let waited = 0
@@ -44,11 +48,13 @@ export async function askPatiently(
     if (isUsedUp || waited > LONGEST_WAIT_MS || (told === undefined && tries >= TRIES_UNTOLD)) {
       return new Response(words, { status: answer.status, statusText: answer.statusText, headers: NO_RETRY })
     }
+    if (conversationKey && pause > KEEPS_PLACE_MS) yieldPlaceOf(conversationKey)
     const time = clockTime(new Date(Date.now() + pause))
     await trackChatToolActivity(
       { category: 'inference', conversationKey, ...labelled('doing/wait-for-provider', { time }) },
       () => sleep(pause, signal ?? undefined),
     )
+    if (conversationKey) await reclaimPlaceOf(conversationKey, signal ?? undefined)
   }
 }
 

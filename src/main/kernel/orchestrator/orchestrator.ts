@@ -76,6 +76,7 @@ export function createOrchestrator<Run extends MediaRun>({
     finishTextRequest: textRequests.finishTextRequest,
     reclaimTurnPlace: textRequests.reclaimTurnPlace,
     reclaimPlaceOf: textRequests.reclaimPlaceOf,
+    yieldPlaceOf: textRequests.yieldPlaceOf,
     openTextRequests: textRequests.openTextRequests,
     textRequestsOpen: textRequests.textRequestsOpen,
     beginUserWait: textRequests.beginUserWait,

@@ -166,6 +166,12 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     onYielded()
   }
 
+  /** For a turn that waits for something else than its user; `reclaimPlaceOf` takes it back. */
+  function yieldPlaceOf(conversationKey: string) {
+    const turn = pausableTurn(conversationKey)
+    if (turn && !turn.loading) yieldPlace(turn)
+  }
+
   /** Settles when the turn may call its model again: at once, unless it gave up its place since the last call. */
   async function reclaimTurnPlace(runId: string, signal?: AbortSignal): Promise<void> {
     const turn = open.get(runId)
@@ -273,6 +279,7 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     finishTextRequest,
     reclaimTurnPlace,
     reclaimPlaceOf,
+    yieldPlaceOf,
     beginUserWait,
     retakePlaceForMedia,
     localTextOpen,
