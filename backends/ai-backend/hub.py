@@ -5,16 +5,12 @@ import json
 from collections import defaultdict
 from collections.abc import Iterator
 from dataclasses import dataclass
-from http.client import HTTPException, HTTPResponse
 from threading import Lock
 from typing import Any
-from urllib.error import HTTPError
 from urllib.parse import quote
-from urllib.request import Request
 
-from web import create_opener, origin
+from internet import Stream, open_stream, origin
 
-PIECE = 256 * 1024
 # Several times the longest list of files that any repository has.
 LONGEST_LISTING = 64 * 1024 * 1024
 
@@ -75,7 +71,7 @@ class Repository:
 class HubStream:
     """A file of the hub on its way. It may begin before the place that was asked for."""
 
-    def __init__(self, response: HTTPResponse) -> None:
+    def __init__(self, response: Stream) -> None:
         self._response = response
         self.start = 0
         total = response.headers.get('Content-Length', '')
@@ -95,9 +91,9 @@ class HubStream:
     def pieces(self) -> Iterator[bytes]:
         """Ends where the connection does, which may be too early."""
         try:
-            while piece := self._response.read1(PIECE):
+            while piece := self._response.read():
                 yield piece
-        except (OSError, HTTPException) as error:
+        except OSError as error:
             raise HubUnreachable(f'The connection broke: {error}') from error
 
 
@@ -108,7 +104,6 @@ class Hub:
         self.settings = settings
         self._address = settings.address.rstrip('/')
         self._token = token if token and token.isascii() and token.isprintable() else None
-        self._opener = create_opener()
         self._repositories: dict[str, Repository] = {}
         self._asking: defaultdict[str, Lock] = defaultdict(Lock)
 
@@ -120,16 +115,16 @@ class Hub:
             return self._repositories[name]
 
     def _ask_for_repository(self, name: str) -> Repository:
-        with self._get(f'/api/models/{quote(name)}/revision/main?blobs=true') as response:
+        with HubStream(self._get(f'/api/models/{quote(name)}/revision/main?blobs=true')) as stream:
             try:
-                listing = response.read(LONGEST_LISTING + 1)
-                if len(listing) > LONGEST_LISTING:
-                    raise ValueError('The list of files has no end')
+                listing = bytearray()
+                for piece in stream.pieces():
+                    listing += piece
+                    if len(listing) > LONGEST_LISTING:
+                        raise ValueError('The list of files has no end')
                 answer = json.loads(listing)
                 files = {entry['rfilename']: entry for entry in answer['siblings']}
                 return Repository(name, answer.get('sha') or 'main', bool(answer.get('gated')), files)
-            except (OSError, HTTPException) as error:
-                raise HubUnreachable(f'The connection broke: {error}') from error
             except (ValueError, LookupError, TypeError, AttributeError) as error:
                 raise HubUnreachable(f'{self._address} answers, but not as a model hub does') from error
 
@@ -155,33 +150,29 @@ class Hub:
         folder = f'/{quote(repository.name)}/resolve/{quote(repository.revision)}'
         return HubStream(self._get(f'{folder}/{quote(path)}', span))
 
-    def _get(self, path: str, headers: dict[str, str] | None = None) -> HTTPResponse:
+    def _get(self, path: str, headers: dict[str, str] | None = None) -> Stream:
         url = self._address + path
+        token = {'Authorization': f'Bearer {self._token}'} if self._token else {}
         try:
-            request = Request(url, headers={'User-Agent': 'Zembrix', **(headers or {})})
-            if self._token:
-                request.add_header('Authorization', f'Bearer {self._token}')
-            response = self._opener.open(request, timeout=self.settings.silence)
-        except HTTPError as error:
-            error.close()
-            if error.code == 401 and self._token:
+            response = open_stream(url, {'User-Agent': 'Zembrix', **token, **(headers or {})}, self.settings.silence)
+        except OSError as error:
+            message = f'{self._address} did not answer: {error}'
+            raise HubUnreachable(message, 'server/unreachable', server=self._address, reason=str(error)) from error
+        host = origin(response.url)[1] or ''
+        if response.status >= 300:
+            response.close()
+            if response.status == 401 and self._token:
                 # An expired token is refused even where none is needed.
                 return Hub(self.settings)._get(path, headers)
-            if error.code == 416:
-                raise WrongContent(f'{url} is smaller than the hub has announced') from error
-            if error.code in (401, 403, 404, 410) and origin(error.url) == origin(url):
-                raise NotOnHub(f'The hub does not have {url}, or asks for permission') from error
-            host = origin(error.url)[1]
-            message = f'{host} answered with status {error.code}'
-            raise HubUnreachable(message, 'hub/status', server=host, status=str(error.code)) from error
-        except (OSError, HTTPException, ValueError) as error:
-            reason = str(getattr(error, 'reason', error))
-            message = f'{self._address} did not answer: {reason}'
-            raise HubUnreachable(message, 'server/unreachable', server=self._address, reason=reason) from error
-        if response.headers.get_content_type() == 'text/html' and not path.endswith('.html'):
+            if response.status == 416:
+                raise WrongContent(f'{url} is smaller than the hub has announced')
+            if response.status in (401, 403, 404, 410) and origin(response.url) == origin(url):
+                raise NotOnHub(f'The hub does not have {url}, or asks for permission')
+            message = f'{host} answered with status {response.status}'
+            raise HubUnreachable(message, 'hub/status', server=host, status=str(response.status))
+        if response.headers.get('Content-Type', '').startswith('text/html') and not path.endswith('.html'):
             # Of a proxy, or of a network that wants a sign-in. Taken for a file, it would replace what is here of it.
             response.close()
-            host = origin(response.url)[1]
             message = f'{host} answered with a web page. Does your network ask for a sign-in?'
             raise HubUnreachable(message, 'hub/sign-in', server=host)
         return response

@@ -5,6 +5,7 @@ import logging
 import os
 import shutil
 from collections.abc import Iterable
+from contextlib import suppress
 from functools import partial
 from pathlib import Path
 
@@ -71,7 +72,9 @@ class ModelPlace:
             if finished.exists():
                 target.parent.mkdir(parents=True, exist_ok=True)
                 patiently(partial(finished.replace, target))
-        shutil.rmtree(self._workspace, ignore_errors=True)
+        # While it is there, the model counts as unfinished.
+        with suppress(OSError):
+            patiently(lambda: shutil.rmtree(self._workspace))
         self._copy_for_comfyui()
 
     def _copy_for_comfyui(self) -> None:

@@ -1,18 +1,26 @@
 """Requests to other computers, by way of this machine's proxy and with its certificates, for threads that wait for them."""
 
-from asyncio import run_coroutine_threadsafe
-from collections.abc import Mapping
+from asyncio import Semaphore, create_task, run_coroutine_threadsafe
+from collections.abc import Iterator, Mapping
 from concurrent.futures import Future
+from contextlib import contextmanager
 from email.utils import parsedate_to_datetime
+from os import strerror
+from queue import SimpleQueue
+from string import punctuation
 from time import time
 from typing import NamedTuple
-from urllib.parse import urlsplit
+from urllib.parse import quote, urljoin, urlsplit
 
 from aiohttp import ClientConnectorError, ClientError, ClientHttpProxyError, ClientSession, ClientTimeout, TCPConnector
-from aiohttp import ConnectionTimeoutError
+from aiohttp import ClientResponse, ConnectionTimeoutError
+from yarl import URL
 
 from certificates import certificates
-from event_loop import event_loop
+from event_loop import event_loop, wait_for
+
+MOST_REDIRECTS = 10
+PIECES_AHEAD = 4
 
 
 class NotSent(OSError):
@@ -33,6 +41,85 @@ class Reply(NamedTuple):
         """How far the other clock is ahead of this computer's, in seconds."""
         date = self.headers.get('Date')
         return parsedate_to_datetime(date).timestamp() - time() if date else 0.0
+
+
+class Stream:
+    """An answer whose body is still on its way.
+
+    The event loop takes in what comes a few pieces ahead: what nobody has taken yet is lost when the connection breaks.
+    """
+
+    def __init__(self, session: ClientSession, answer: ClientResponse) -> None:
+        self.status = answer.status
+        self.headers = answer.headers
+        self.url = str(answer.url)
+        self._session = session
+        self._answer = answer
+        self._pieces = SimpleQueue[bytes | Exception]()
+        self._room = Semaphore(PIECES_AHEAD)
+        self._receiving = create_task(self._receive())
+
+    def read(self) -> bytes:
+        """The next piece. An empty one is the end."""
+        piece = self._pieces.get()
+        event_loop().call_soon_threadsafe(self._room.release)
+        if isinstance(piece, bytes):
+            return piece
+        with _failures():
+            raise piece
+
+    def close(self) -> None:
+        wait_for(self._close())
+
+    async def _receive(self) -> None:
+        try:
+            while piece := await self._answer.content.readany():
+                self._pieces.put(piece)
+                await self._room.acquire()
+            self._pieces.put(b'')
+        except Exception as error:
+            self._pieces.put(error)
+
+    async def _close(self) -> None:
+        self._receiving.cancel()
+        self._answer.close()
+        await self._session.close()
+
+
+def open_stream(url: str, headers: Mapping[str, str], silence: float) -> Stream:
+    """Follows redirects, and shows a token to nobody but the host that it was meant for.
+
+    `silence` is after how many seconds without an answer the connection counts as broken.
+    """
+    with _failures():
+        return wait_for(_open_stream(url, headers, silence))
+
+
+def origin(url: str) -> tuple[str, str | None, int]:
+    parts = urlsplit(url)
+    return parts.scheme, parts.hostname, parts.port or (443 if parts.scheme == 'https' else 80)
+
+
+async def _open_stream(url: str, headers: Mapping[str, str], silence: float) -> Stream:
+    patience = ClientTimeout(total=None, sock_connect=silence, sock_read=silence)
+    sent = {'Accept-Encoding': 'identity', **headers}
+    for _ in range(MOST_REDIRECTS):
+        session = new_session(url, patience)
+        try:
+            # An address with a signature is valid only to the letter.
+            answer = await session.get(URL(url, encoded=True), headers=sent, allow_redirects=False)
+        except BaseException:
+            await session.close()
+            raise
+        target = answer.headers.get('Location')
+        if not target or answer.status not in (301, 302, 303, 307, 308):
+            return Stream(session, answer)
+        await session.close()
+        target = urljoin(url, quote(target, safe=punctuation, errors='surrogateescape'))
+        if origin(target) != origin(url):
+            sent.pop('Authorization', None)
+        url = target
+    raise ValueError('Too many redirects')
 
 
 def request(method: str, url: str, headers: Mapping[str, str], body: bytes | None = None, timeout: float = 60) -> Reply:
@@ -56,7 +143,7 @@ def new_session(url: str, timeout: ClientTimeout) -> ClientSession:
 async def _request(method: str, url: str, headers: Mapping[str, str], body: bytes | None, timeout: float) -> Reply:
     """`timeout` is the longest silence."""
     patience = ClientTimeout(total=None, sock_connect=timeout, sock_read=timeout)
-    try:
+    with _failures():
         async with (
             new_session(url, patience) as session,
             session.request(
@@ -64,6 +151,12 @@ async def _request(method: str, url: str, headers: Mapping[str, str], body: byte
             ) as answer,
         ):
             return Reply(answer.status, answer.headers, await answer.read())
+
+
+@contextmanager
+def _failures() -> Iterator[None]:
+    try:
+        yield
     except (ClientConnectorError, ClientHttpProxyError, ConnectionTimeoutError) as error:
         raise NotSent(_told(error)) from None
     except (ClientError, OSError, ValueError) as error:
@@ -72,5 +165,8 @@ async def _request(method: str, url: str, headers: Mapping[str, str], body: byte
 
 def _told(error: Exception) -> str:
     """Without the address, which can hold a token."""
+    if isinstance(error, TimeoutError):
+        return 'timed out'
     reason = getattr(error, 'os_error', error)
-    return getattr(reason, 'strerror', None) or type(error).__name__
+    number = getattr(reason, 'errno', None)
+    return strerror(number) if number and number > 0 else getattr(reason, 'strerror', None) or type(error).__name__

@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { cpSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub } from '../fakes/hub/hub.ts'
@@ -201,6 +203,24 @@ test('tells an unreachable hub from a missing model', async () => {
     },
   })
   expect(await collect(alone.download([model('maker/voice')]))).toMatchObject([{ err_type: 'download_exception' }])
+})
+
+test('greets a hub that never answers for several models side by side, so that the user waits only once', async () => {
+  let greetings = 0
+  const silent = createServer((socket) => socket.once('data', () => (greetings += 1)).on('error', () => {}))
+  await once(silent.listen(0, '127.0.0.1'), 'listening')
+  const behindFirewall = await startAiBackend(`https://127.0.0.1:${(silent.address() as AddressInfo).port}`)
+  onTestFinished(async () => {
+    await behindFirewall.stop()
+    silent.close()
+  })
+  void behindFirewall
+    .call(
+      '/api/getModelSize',
+      ['a', 'b', 'c', 'd'].map((each) => model(`maker/${each}`)),
+    )
+    .catch(() => {})
+  await expect.poll(() => greetings, { timeout: 8000 }).toBe(4)
 })
 
 test('ends when the application that holds its standard input is gone', async () => {

@@ -20,6 +20,7 @@ beforeAll(async () => {
     'maker/chat-GGUF': { files: { 'chat-Q4.gguf': size, 'README.md': 'A model for all' } },
     'maker/slow': { files: { 'slow.bin': 60_000_000 } },
     'maker/large': { files: { 'large.bin': 30_000_000 } },
+    'maker/scarce': { files: { 'scarce.bin': 64_000_000 } },
     'maker/small': { files: { 'small.bin': 'small' } },
     'maker/gated': { gated: true, files: { 'gated.bin': 2048 } },
     'maker/huge': { files: { 'huge.bin': 300_000_000 } },
@@ -167,6 +168,13 @@ describe('a large file comes over several connections', () => {
       rmSync(join(folder, 'maker---large'), { recursive: true })
     }
   })
+})
+
+test('a hub that takes only two connections brings as much as two do', async () => {
+  hub.behave('maker/scarce/scarce.bin', { connections: 2, bytesPerSecond: 20_000_000 })
+  const begun = performance.now()
+  expect(await collect(service.download([model('maker/scarce')]))).toHaveLength(2)
+  expect(performance.now() - begun).toBeLessThan(5000)
 })
 
 describe('a stop', () => {
@@ -343,7 +351,29 @@ test.runIf(process.platform === 'linux')('needs no more memory for a large model
   await collect(fresh.download([model()]))
   const before = peak()
   expect(await collect(fresh.download([model('maker/huge')]))).toHaveLength(2)
-  expect(peak() - before).toBeLessThan(10_000)
+  // Each of its connections has some pieces in hand.
+  expect(peak() - before).toBeLessThan(30_000)
+})
+
+test('a virus scanner that holds each new file for a moment breaks no download, and leaves nothing behind', async () => {
+  const scanner = writeTree(temporaryFolder(), {
+    'sitecustomize.py': `
+import os
+let_go = set()
+def held(work):
+    def once(path, *args, **options):
+        if '_tmp' in str(path) and str(path) not in let_go:
+            let_go.add(str(path))
+            raise PermissionError('held')
+        return work(path, *args, **options)
+    return once
+os.unlink, os.replace, os.rmdir = map(held, (os.unlink, os.replace, os.rmdir))`,
+  })
+  const watched = await startAiBackend(hub.url, { env: { PYTHONPATH: scanner } })
+  onTestFinished(watched.stop)
+  expect(await collect(watched.download([model('maker/chat-GGUF')]))).toHaveLength(2)
+  expect(readTree(folder)).toMatchObject({ 'maker---chat-GGUF/README.md': 'A model for all' })
+  expect(readdirSync(folder)).toEqual(['maker---chat-GGUF'])
 })
 
 test('what Windows refuses while a virus scanner looks through it is tried again, for some seconds', () => {

@@ -18,6 +18,10 @@ from model_place import ModelPlace
 from patience import patiently
 
 
+class NotWanted(Exception):
+    """The hub takes fewer connections than there are."""
+
+
 class Fetcher:
     def __init__(
         self, hub: Hub, repository: Repository, place: ModelPlace, switch: StopSwitch, tell: Callable[[int], None]
@@ -33,6 +37,7 @@ class Fetcher:
         self._begun: list[PartialFile] = []
         self._failure: Exception | None = None
         self._arrived = 0
+        self._connections = 0
 
     def fetch(self, files: list[HubFile]) -> None:
         for file in files:
@@ -40,9 +45,9 @@ class Fetcher:
                 self._tell(file.size)
             else:
                 self._waiting.append(file)
-        connections = [Thread(target=self._work, daemon=True) for _ in range(self._useful_connections())]
-        for connection in connections:
-            connection.start()
+        self._connections = self._useful_connections()
+        for _ in range(self._connections):
+            Thread(target=self._work, daemon=True).start()
         with self._news:
             self._news.wait_for(lambda: self._failure or not (self._waiting or self._begun))
         if self._failure:
@@ -65,6 +70,8 @@ class Fetcher:
             while task := self._next_stretch():
                 with suppress(Outdated):
                     self._get(*task)
+        except NotWanted:
+            logging.info('The hub takes fewer connections: %d go on', self._connections)
         except Exception as error:
             with self._news:
                 self._failure = self._failure or error
@@ -114,13 +121,24 @@ class Fetcher:
                 if stretch.missing < missing:
                     tries = 0
                 if self._arrived > arrived:
-                    waited = 0.0  # The hub is there, and may only want fewer connections.
+                    waited = 0.0
+                    if tries:
+                        self._leave_to_others(stretch)
                 if tries and waited >= self._hub.settings.patience:
                     raise
                 pause = min(2.0 ** (tries - 1), 30.0) if tries else 0.0
                 tries, waited = tries + 1, waited + pause
                 logging.info('%s goes on at %d bytes in %d s: %s', partial.file.path, stretch.next, pause, error)
                 self._switch.pause(pause)
+
+    def _leave_to_others(self, stretch: Stretch) -> None:
+        with self._news:
+            if self._connections == 1:
+                return
+            self._connections -= 1
+            stretch.is_taken = False
+            self._news.notify_all()
+        raise NotWanted
 
     def _receive_rest(self, partial: PartialFile, stretch: Stretch) -> None:
         file, begin, end = partial.file, stretch.next, stretch.start + stretch.size

@@ -13,9 +13,11 @@ from threading import Lock
 from typing import Any
 
 from downloads.stop_switch import StopSwitch
-from hub import PIECE, HubFile
+from hub import HubFile
+from patience import patiently
 
 CONNECTIONS = 8
+PIECE = 256 * 1024
 # A file of medium size gets all connections. The stretches of a larger one stay short, and so close together that what has
 # arrived can be checked on the way: at the end it would have to come from the disk again.
 SHORTEST, LONGEST = 8 * 1024 * 1024, 64 * 1024 * 1024
@@ -149,7 +151,7 @@ class PartialFile:
         with self._switch:
             os.fsync(self._handle.fileno())
             self.close()
-            _journal_of(self.path).unlink()
+            patiently(_journal_of(self.path).unlink)
 
     def _lay_out(self, size: int, *here: int) -> None:
         starts = range(0, max(self.file.size, 1), size)
