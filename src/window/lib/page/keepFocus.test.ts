@@ -26,13 +26,23 @@ test.each([
   expect(focused()).toBe(heir)
 })
 
+const work = () => {
+  control('b').focus()
+  // A browser takes the focus from what is off; this page only lets go of what isn't yet.
+  control('b').addEventListener('focusout', () => (control('b').disabled = true), { once: true })
+  control('b').blur()
+}
+
+test('a control that goes when its work is done hands on the focus then', async () => {
+  work()
+  await vi.runAllTimersAsync()
+  expect(focused()).toBe('')
+  control('b').remove()
+  await vi.runAllTimersAsync()
+  expect(focused()).toBe('c')
+})
+
 test('a control that is off while it works has the focus again afterwards, unless something else has it', async () => {
-  const work = () => {
-    control('b').focus()
-    // A browser takes the focus from what is off; this page only lets go of what isn't yet.
-    control('b').addEventListener('focusout', () => (control('b').disabled = true), { once: true })
-    control('b').blur()
-  }
   work()
   control('b').disabled = false
   await vi.runAllTimersAsync()

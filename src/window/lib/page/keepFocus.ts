@@ -13,13 +13,13 @@ export function keepFocus(): void {
     if (relatedTarget || !(target instanceof HTMLElement)) return
     if (target.matches(':disabled')) return returnTo(target)
     const heirs = heirsOf(target)
-    setTimeout(() => {
-      if (target.isConnected || isElsewhere()) return
-      heirs
-        .find((control) => control.checkVisibility() && !control.matches(':disabled'))
-        ?.focus({ preventScroll: true })
-    }, GRACE_MS)
+    setTimeout(() => target.isConnected || handOn(heirs), GRACE_MS)
   })
+}
+
+function handOn(heirs: readonly HTMLElement[]): void {
+  if (isElsewhere()) return
+  heirs.find((control) => control.checkVisibility() && !control.matches(':disabled'))?.focus({ preventScroll: true })
 }
 
 /** Whether the user has turned to something. A marked text has no focus, and would lose its mark to whoever takes it. */
@@ -50,13 +50,16 @@ function heirsOf(target: HTMLElement): HTMLElement[] {
   return [...controls.slice(place + 1), ...controls.slice(0, place).reverse()]
 }
 
-/** Unless the user turns to something else meanwhile. */
+/** Unless the user turns to something else meanwhile. What it did may also take it away. */
 function returnTo(target: HTMLElement): void {
+  const heirs = heirsOf(target)
   const changes = new MutationObserver(() => {
-    if (target.matches(':disabled')) return
+    if (target.isConnected && target.matches(':disabled')) return
     changes.disconnect()
-    if (!isElsewhere()) target.focus({ preventScroll: true })
+    if (!target.isConnected) setTimeout(handOn, GRACE_MS, heirs)
+    else if (!isElsewhere()) target.focus({ preventScroll: true })
   })
   changes.observe(target, { attributeFilter: ['disabled'] })
+  changes.observe(document.body, { childList: true, subtree: true })
   document.addEventListener('focusin', () => changes.disconnect(), { once: true })
 }
