@@ -166,13 +166,17 @@ test('a conversation that waits for a model download takes no prompt; others do'
   const downloads = {
     downloadOf: (key: string) => (waiting.has(key) ? { percent: 5, queued: false } : undefined),
   }
-  const { conversations, send, engine, field, controls, key } = await open({ others: { downloads } })
+  const { conversations, send, engine, bar, field, controls, key } = await open({ others: { downloads } })
+  // A screen reader tells only what changes in a place that is there already.
+  const news = bar.get('.unseen[role=status]')
+  const heard = [news.text()]
   waiting.add(key)
   conversations.activeKey = conversations.createConversation()
   await flushPromises()
   conversations.activeKey = key
   await send('Why?')
   expect([field.attributes('aria-disabled'), controls(), engine.requests]).toEqual(['true', [], []])
+  expect([...heard, news.text()]).toEqual(['', 'Model download. The answer continues when the download is finished.'])
   conversations.activeKey = conversations.createConversation()
   await flushPromises()
   expect([field.attributes('aria-disabled'), controls()]).toEqual([undefined, ['Send']])
