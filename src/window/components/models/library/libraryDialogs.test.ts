@@ -128,6 +128,18 @@ test('a new model is looked up, listed, chosen and asked for', async () => {
   ])
 })
 
+test('a dialog that is closed while the hub is asked adds nothing', async () => {
+  const { host, chat, wrapper } = await add(REFERENCE)
+  const adding = press('Add')
+  wrapper.unmount()
+  await adding
+  expect([
+    useModels().models.some(({ name }) => name === REFERENCE),
+    chat.selectedModels.llamaCPP,
+    requested(host),
+  ]).toEqual([false, null, []])
+})
+
 test.each([
   'https://huggingface.co/own/new/blob/main/new.gguf',
   'https://hf.co/own/new/resolve/main/new.gguf?download=true',

@@ -1,5 +1,5 @@
 /** A model that the user adds: what was typed of it, the checks, and everything that follows from a yes. */
-import { ref } from 'vue'
+import { onScopeDispose, ref } from 'vue'
 import type { LocalLlmBackend } from '../../../../common/lib/chat/localServices.ts'
 import {
   modelEntryId,
@@ -37,6 +37,8 @@ export function useNewModel() {
   const capabilities = ref<ModelCapabilityValues>({ largeMoe: false })
   const message = ref('')
   const isBusy = ref(false)
+  let isCancelled = false
+  onScopeDispose(() => (isCancelled = true))
 
   /** An embedding model has no capabilities to speak of. */
   function chooseUseCase(wanted: AddUseCase): void {
@@ -94,7 +96,7 @@ export function useNewModel() {
       const model: Model = { ...pickDefined(capabilities.value), name, type, backend: on, downloaded: false }
       const missing = await findMissing(name, projector)
       message.value = missing ? t(missing) : ''
-      if (missing) return false
+      if (missing || isCancelled) return false
       await record(model, on)
       return true
     } catch (failure) {
