@@ -135,6 +135,13 @@ export const useTextInference = defineStore('textInference', () => {
     effectiveContextWindow: derived((now) => now.effectiveContextWindow),
     effectiveMaxTokens: derived((now) => now.effectiveMaxTokens),
     contextSizeSettingSupported: derived((now) => now.contextSizeSettingSupported),
+    /** The loaded model may have been trained for less than the catalogue says. */
+    canRaiseContextSize: derived(
+      (now) =>
+        now.contextSizeSettingSupported &&
+        now.effectiveContextWindow >= settings.contextSize &&
+        settings.contextSize < (now.maxContextSizeFromModel ?? Infinity),
+    ),
     contextSizeIsDynamic: derived((now) => now.contextSizeIsDynamic),
     runningOnKarvexNpu: derived((now) => now.runningOnKarvexNpu),
     markContextSizeEdited: () => void (settings.contextSizeEdited = true),

@@ -17,6 +17,7 @@ import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatible
 import { usePromptStore } from '../../store/prompt.ts'
 import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
+import { service } from '../../testing/services.ts'
 import { quietStores, standIn } from '../../testing/standIns.ts'
 import AssistantMessage from './AssistantMessage.vue'
 import { drawTool } from './builtInTools.ts'
@@ -213,6 +214,20 @@ test('an answer that broke off before its first word can be removed or written a
       .findAll('footer button')
       .map((button) => button.text())
   expect([buttons(true), buttons(false)]).toEqual([[], ['Copy', 'Regenerate', 'Delete']])
+})
+
+test.each([
+  [undefined, 'Raise the context size in the settings'],
+  [4096, 'Choose a model that takes more'],
+])('an answer that was cut by a full context, where the model takes no more than %s tokens', async (limit, advice) => {
+  const loadedModels = { 'own/small/small.gguf': { takesTools: true, contextWindow: limit } }
+  await openChatWindow({ services: [service('llamacpp-backend', { loadedModels })] })
+  const thread: ShownThread = {
+    ...{ key: 'k', earlier: [], newest: undefined, processing: false, reasoningInProgress: false },
+    ...{ reasoningStartedAt: 0, regenerate: async () => {}, removeMessage: () => {} },
+  }
+  const cut = { ...message(text('One')), metadata: { cutOff: 'context' as const } }
+  expect(mount(AssistantMessage, { props: { message: cut, isLast: false, thread } }).text()).toContain(advice)
 })
 
 test('an answer that is slow to draw grows in steps, and is whole as soon as it is written', async () => {
