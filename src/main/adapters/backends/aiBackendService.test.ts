@@ -12,6 +12,7 @@ import { createTestHost, isRunning, type TestHost } from './testHost.ts'
 /** Answers its health address with what `status` holds, after the lines of `before` have run. */
 const server = (before = '', status = 200) => `
 import json, os, sys, time
+import { serverKeyFor } from '../../kernel/loopback/serverKeys.ts'
 from http.server import BaseHTTPRequestHandler, HTTPServer
 ${before}
 class Handler(BaseHTTPRequestHandler):
@@ -79,6 +80,7 @@ describe.each([
     const token = service.getLoopbackAuthToken()
     expect(token).toMatch(/^[0-9a-f]{64}$/)
     expect(token).not.toBe(before)
+    expect(serverKeyFor(service.baseUrl)).toBe(token)
     expect(await (await fetch(service.healthEndpointUrl)).json()).toEqual({
       ZMBX_LOOPBACK_TOKEN: token,
       HF_ENDPOINT: host.settings.huggingfaceEndpoint,

@@ -6,6 +6,7 @@ import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../common/lib/backends.ts'
 import type { PlainServiceName, InferenceDevice } from '../../../common/types/services.ts'
+import { makeServerKey } from '../../kernel/loopback/serverKeys.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
 import { checkBackendWithDetails, installBackend } from '../install/python/environments.ts'
@@ -15,7 +16,6 @@ import { NO_PIP_CONFIG } from '../install/tools.ts'
 import type { BackendHost } from './apiService.ts'
 import { GitService } from './gitService.ts'
 import { LongLivedPythonApiService } from './longLivedPythonApiService.ts'
-import { drawLoopbackToken } from './loopbackToken.ts'
 import type { InstallationStep } from './recordInstallation.ts'
 import { venvEnvironment } from './venvEnvironment.ts'
 
@@ -26,7 +26,7 @@ export abstract class OwnPythonService extends LongLivedPythonApiService {
   readonly #project: string
   readonly #uv: UvTools
   readonly #git: GitService
-  #loopbackToken = drawLoopbackToken()
+  #loopbackToken = makeServerKey(this.port)
 
   constructor(name: PlainServiceName, port: number, host: BackendHost) {
     super(name, port, host)
@@ -83,7 +83,7 @@ export abstract class OwnPythonService extends LongLivedPythonApiService {
   }
 
   spawnAPIProcess(): ChildProcess {
-    this.#loopbackToken = drawLoopbackToken()
+    this.#loopbackToken = makeServerKey(this.port)
     return spawnBackend(this.venvPythonPath, [this.serverEntryScript, '--port', String(this.port)], {
       owner: this.name,
       cwd: this.serviceDir,

@@ -27,7 +27,8 @@ let throughProxy: Dispatcher | undefined
 export async function fetchLocal(url: string, request: TextRequest): Promise<Response> {
   const key = serverKeyFor(url)
   const headers = new Headers(request.headers)
-  if (key) headers.set('authorization', `Bearer ${key}`)
+  // Who has shown one already wants the rest passed on as it is.
+  if (key && !headers.has('X-ZMBX-Auth')) headers.set('authorization', `Bearer ${key}`)
   const { Agent } = await loadClient()
   // Local servers come and go, so no connection is kept for a second request: it might belong to one that has ended.
   direct ??= new Agent({ ...patience, pipelining: 0 })

@@ -1,6 +1,7 @@
 /**
- * The keys of the model servers on this computer. Such a server answers whoever finds its port: every web page in the user's
+ * The keys of our own servers on this computer. Such a server answers whoever finds its port: every web page in the user's
  * browser and every other user of the machine. So each start gives it a new key, and every request of ours carries that one.
+ * It lives in memory and in the server's environment, and is never written anywhere.
  */
 import { randomBytes } from 'node:crypto'
 

@@ -20,6 +20,7 @@ import type {
   InstalledBackendVersion,
   ServiceSettings,
 } from '../../../../common/types/services.ts'
+import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
 import { writableConfigRoot } from '../../../kernel/resources/resourcesRoot.ts'
 import { resolveDefaultDevice } from '../../hardware/defaultDeviceSelection.ts'
 import {
@@ -37,7 +38,6 @@ import { removeTree } from '../../install/tools.ts'
 import type { BackendHost } from '../apiService.ts'
 import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
-import { drawLoopbackToken } from '../loopbackToken.ts'
 import { offerToFreeCache } from '../packageCache.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
 import { createCheckout } from './checkout.ts'
@@ -88,7 +88,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   /** What the last clear answer of a probe was; a failed probe proves nothing. */
   #usableXpuConfirmed: boolean | undefined
   #xpuProbe: Promise<void> | undefined
-  #loopbackToken = drawLoopbackToken()
+  #loopbackToken = makeServerKey(this.port)
   #userParameters = COMFYUI_DEFAULT_PARAMETERS
   #presetParameters: string[] = []
   #mismatch: ErrorDetails | undefined
@@ -399,7 +399,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   }
 
   spawnAPIProcess(): ChildProcess {
-    this.#loopbackToken = drawLoopbackToken()
+    this.#loopbackToken = makeServerKey(this.port)
     const warn = (message: string) => this.host.log.warn(message, this.name)
     const args = launchArguments({
       port: this.port,

@@ -11,6 +11,7 @@ import { z } from 'zod'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
 import type { InferenceDevice, InstalledBackendVersion } from '../../../../common/types/services.ts'
 import { resolveProductMode } from '../../../../common/types/settings.ts'
+import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
 import { nullvaneDeviceSelectorEnv, withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
 import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
@@ -22,7 +23,6 @@ import { NO_PIP_CONFIG } from '../../install/tools.ts'
 import type { BackendHost } from '../apiService.ts'
 import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
-import { drawLoopbackToken } from '../loopbackToken.ts'
 import { downloadStep, stepsDuring, type InstallationStep } from '../recordInstallation.ts'
 import { venvEnvironment } from '../venvEnvironment.ts'
 import type { SpeechServiceKind } from './speechServiceKinds.ts'
@@ -54,7 +54,7 @@ export class SpeechService extends LongLivedPythonApiService {
   readonly #project: string
   readonly #uv: UvTools
   readonly #git: GitService
-  #loopbackToken = drawLoopbackToken()
+  #loopbackToken = makeServerKey(this.port)
   /** The list comes from the engine, not from before it was installed. */
   #devicesDetected = false
   #engineImport: { extra: UvExtra; failure: Promise<string | undefined> } | undefined
@@ -199,7 +199,7 @@ export class SpeechService extends LongLivedPythonApiService {
   }
 
   spawnAPIProcess(): ChildProcess {
-    this.#loopbackToken = drawLoopbackToken()
+    this.#loopbackToken = makeServerKey(this.port)
     const device = this.devices.find(({ selected }) => selected)?.id ?? CPU.id
     this.#info(`starting on device: ${device}`)
     return spawnBackend(this.venvPythonPath, [this.serverEntryScript, '--port', String(this.port)], {
