@@ -3,9 +3,10 @@
  * in general, about the user, and for each project folder.
  */
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
+import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
+import { readTextSync, replaceFileSync } from '../../../kernel/files/atomicFile.ts'
 
 export const noteSubjects = ['general', 'user', 'project'] as const
 export type NoteSubject = (typeof noteSubjects)[number]
@@ -15,6 +16,7 @@ export type MemoryNotes = ReturnType<typeof createMemoryNotes>
 /** More would fill the context of every conversation. */
 const MOST_NOTES = 60
 const LONGEST_NOTE = 300
+const MARK = '- '
 
 export function createMemoryNotes(agentDir: string, workspaceDir: string) {
   const memoryDir = join(agentDir, 'memory')
@@ -25,19 +27,31 @@ export function createMemoryNotes(agentDir: string, workspaceDir: string) {
     project: join(projectDir, 'MEMORY.md'),
   }
 
-  function read(subject: NoteSubject): string[] {
+  /** Fails for a file that can't be read now: whoever took it for empty would write over it. */
+  function linesOf(subject: NoteSubject): string[] {
     try {
-      const lines = readFileSync(files[subject], 'utf8').split('\n')
-      return lines.flatMap((line) => (line.startsWith('- ') ? [line.slice(2).trim()] : []))
-    } catch {
-      return []
+      const text = readTextSync(files[subject]).trimEnd()
+      return text ? text.split(/\r?\n/) : []
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return []
+      throw error
     }
   }
 
+  function read(subject: NoteSubject): string[] {
+    return linesOf(subject).flatMap((line) => noteIn(line) ?? [])
+  }
+
+  /** Whatever else a person has written there stays, in its place. */
   function write(subject: NoteSubject, notes: string[]) {
-    const kept = [...new Set(notes.map(toNote).filter(Boolean))].slice(-MOST_NOTES)
+    const left = new Set([...new Set(notes.map(toNote).filter(Boolean))].slice(-MOST_NOTES))
+    const kept = linesOf(subject).filter((line) => {
+      const note = noteIn(line)
+      return note === undefined || left.delete(note)
+    })
     mkdirSync(subject === 'project' ? projectDir : memoryDir, { recursive: true })
-    replaceFileSync(files[subject], kept.map((note) => `- ${note}\n`).join(''))
+    const lines = [...kept, ...[...left].map((note) => MARK + note)]
+    replaceFileSync(files[subject], lines.map((line) => `${line}\n`).join(''))
   }
 
   return {
@@ -54,6 +68,10 @@ export function createMemoryNotes(agentDir: string, workspaceDir: string) {
       return left.length < notes.length
     },
   }
+}
+
+function noteIn(line: string): string | undefined {
+  return line.startsWith(MARK) ? toNote(line.slice(MARK.length)) : undefined
 }
 
 function toNote(text: string): string {

@@ -65,7 +65,11 @@ export function createReviewer(
       for (const subject of noteSubjects) {
         const tidy = after[subject] ?? []
         if (tidy.length === 0 || tidy.length > before[subject].length) continue
-        notes.write(subject, tidy)
+        // Another agent may have remembered or forgotten something meanwhile.
+        const known = notes.read(subject)
+        const isForgotten = (note: string) => before[subject].includes(note) && !known.includes(note)
+        const added = known.filter((note) => !before[subject].includes(note))
+        notes.write(subject, [...tidy.filter((note) => !isForgotten(note)), ...added])
         removed[subject] = before[subject].length - tidy.length
       }
       return removed
