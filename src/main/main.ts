@@ -81,7 +81,8 @@ async function start() {
 function showAgain() {
   const window = eventStream.getKernelEventWindow()
   if (window && !window.destroyed) {
-    window.focus().catch((error) => log.warn(`Could not show the window: ${error}`, SOURCE))
+    const shown = Promise.all([window.focus(), window.isCrashed && window.reload()])
+    shown.catch((error) => log.warn(`Could not show the window: ${error}`, SOURCE))
   } else {
     const state = `shutting down: ${appShutdown.isShuttingDown()}`
     log.warn(`Second instance requested while holding the lock without a window (${state})`, SOURCE)

@@ -66,6 +66,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     envVars: { ...options.envVars, dragsFiles: canDragFiles() },
     documentOrigin: new URL(documentUrl).origin,
     holdAnswers: answers.hold,
+    keepHome: answers.keepHome,
     open(address, { width, height }) {
       if (!headless) openAppWindow(browser, { address, size: { width, height } })
       else devTools.browser.tell('Target.createTarget', { url: address, newWindow: true, width, height })

@@ -110,6 +110,8 @@ export interface ShellWindow {
   readonly id: number
   readonly title: string
   readonly destroyed: boolean
+  /** Its page has crashed, and no other has loaded since. */
+  readonly isCrashed: boolean
   on<Name extends keyof ShellWindowEvents>(name: Name, listener: (...args: ShellWindowEvents[Name]) => void): () => void
   /** Asked before the window closes; false keeps it open. Without a handler every close is allowed. */
   setCloseHandler(handler: () => boolean): void

@@ -248,6 +248,29 @@ test('the user is asked before the window closes, and other addresses open elsew
   expect([window.destroyed, shell.windows()]).toEqual([true, []])
 })
 
+test('a page that has crashed leads nowhere, and comes back as itself', async () => {
+  const visited = vi.fn()
+  const site = createServer((request, response) => {
+    visited(request.url)
+    response.end()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void site.close())
+  await once(site, 'listening')
+  await open(false, { debuggingPort: '0' })
+  const browser = await connectToBrowser(options.profileFolder)
+  const [page] = browser.contexts()[0].pages()
+  const session = await page.context().newCDPSession(page)
+  const crashed = new Promise((resolve) => window.on('crashed', resolve))
+  session.send('Page.crash').catch(() => {})
+  await crashed
+  // As a link on the browser's own page does, which asks nobody.
+  await session.send('Page.navigate', { url: `http://127.0.0.1:${(site.address() as AddressInfo).port}/help` })
+  expect(window.isCrashed).toBe(true)
+  await window.reload()
+  expect([await nextAnswer(), window.isCrashed, visited.mock.calls]).toEqual(['ready', false, []])
+  await browser.close()
+})
+
 test('a window that is closed while it is still empty is nothing to open a document in', async () => {
   shell = await startShell({ ...options, debuggingPort: '0' })
   const browser = await vi.waitFor(() => connectToBrowser(options.profileFolder), 15_000)

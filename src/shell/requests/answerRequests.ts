@@ -47,6 +47,8 @@ const FILES_AT_ONCE = 8
 interface RequestAnswers {
   /** What the frame asks for sets out at once and arrives no earlier than that. */
   hold(frameId: string, until: Promise<unknown>): void
+  /** The frame gets no document but the application's own, whoever asks for another one. */
+  keepHome(frameId: string): void
   prepareDocument: Shell['prepareDocument']
 }
 
@@ -56,6 +58,7 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
   const held = new Map<string, Promise<unknown>>()
   let prepareDocument = async (html: string) => html
   const windowFrames = new Set<string>()
+  const keptHome = new Set<string>()
   const inTurn = takeTurns(FILES_AT_ONCE)
   /** Read while the browser is still starting, and each given once. */
   const firstFiles = new Map<string, Promise<Answer>>()
@@ -82,6 +85,7 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
         frameId,
         until.catch(() => {}).finally(() => held.delete(frameId)),
       ),
+    keepHome: (frameId) => void keptHome.add(frameId),
     prepareDocument(change) {
       prepareDocument = change
     },
@@ -92,6 +96,10 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
     await held.get(frameId)
     if (responseErrorReason !== undefined) return browser.tell('Fetch.continueRequest', { requestId })
     if (responseStatusCode !== undefined) return passResponse(paused, responseStatusCode)
+    // Pages ask before they leave. The browser's own don't, such as the one that it shows after a crash, with its links.
+    if (resourceType === 'Document' && keptHome.has(frameId) && !isOurDocument(request.url)) {
+      return browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    }
 
     // Players take pieces only from web addresses: from any other they expect the whole film at once.
     if (resourceType === 'Media' && toPageUrl(request.url) !== request.url) {
@@ -117,6 +125,10 @@ export function answerRequests(browser: DevToolsSession, options: RequestOptions
       ...(headers && { headers: toEntries(headers) }),
       interceptResponse: policy.responseHeaders !== undefined,
     })
+  }
+
+  function isOurDocument(url: string): boolean {
+    return isEmptyPage(url) || URL.parse(url)?.origin === documentOrigin
   }
 
   /** A page of somebody else's that the browser shows could read the user's pictures; their addresses are easy to guess. */

@@ -36,6 +36,8 @@ export interface WindowServices {
   workArea: WorkArea
   /** What the frame asks for sets out at once and arrives no earlier than that. */
   holdAnswers(frameId: string, until: Promise<unknown>): void
+  /** The frame gets no document but the application's own. */
+  keepHome(frameId: string): void
   log(level: 'error', message: string): void
 }
 
@@ -72,6 +74,7 @@ export function createShellWindow(
   const { browser, ipc, log } = services
   const events = createWindowEvents()
   let destroyed = false
+  let isCrashed = false
   let prepared: Promise<ToPage>[] | undefined = firstAnswers
   let mayClose = () => true
   let navigationHandler: NavigationHandler = () => 'allow'
@@ -80,6 +83,7 @@ export function createShellWindow(
   const hangs = watchForHangs(page, () => events.emit('unresponsive'))
   const loads = followLoads(page, targetId, {
     loaded() {
+      isCrashed = false
       // A picture names itself after its file.
       if (!wire) page.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` })
       hangs.start()
@@ -97,6 +101,7 @@ export function createShellWindow(
     mayLeaveTo: (url) => navigationHandler({ url, newWindow: false }) === 'allow',
   })
   page.tell('Runtime.enable')
+  if (options.bridge) services.keepHome(targetId)
   const wire =
     options.bridge &&
     connectPage({
@@ -184,6 +189,9 @@ export function createShellWindow(
     get destroyed() {
       return destroyed
     },
+    get isCrashed() {
+      return isCrashed
+    },
     on: events.on,
     setCloseHandler: (handler) => {
       mayClose = handler
@@ -243,6 +251,7 @@ export function createShellWindow(
   return {
     window,
     crash(reason, exitCode) {
+      isCrashed = true
       hangs.stop()
       events.emit('crashed', { reason, exitCode })
       loads.lose()

@@ -18,6 +18,7 @@ let quits: number
 async function open(isDevelopment = false) {
   const window = {
     destroyed: false,
+    isCrashed: true,
     push: () => {},
     reload: async () => {
       reloads += 1
@@ -40,8 +41,10 @@ async function open(isDevelopment = false) {
     isDevelopment,
     readDeveloperSettings: async () => stored,
     openExternal: (url) => void opened.push(url),
-    showCrash: async (...texts) => {
+    showCrash(...texts) {
       errorBox = texts
+      // Nobody reads it.
+      return new Promise(() => {})
     },
     showMessageBox: async ({ buttons = [] }) => ({ response: buttons.indexOf(pressed), checkboxChecked: false }),
     quit: () => {
@@ -133,17 +136,17 @@ test.each([
   }
 })
 
-test('a crash is shown with its reason; then the page comes back, unless it crashes again at once', async () => {
+test('a page that crashes comes back before its reason is read; one that crashes again at once waits a minute', async () => {
   await open()
-  for (const [later, expected] of [
-    [0, 1],
-    [5000, 1],
-    [60_000, 2],
-  ] as const) {
-    await vi.advanceTimersByTimeAsync(later)
-    tell('crashed', { reason: 'oom', exitCode: 5 })
-    await vi.advanceTimersByTimeAsync(0)
-    expect(reloads).toBe(expected)
+  const reloadsAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms)
+    return reloads
   }
+  const crash = () => tell('crashed', { reason: 'oom', exitCode: 5 })
+  crash()
+  const first = await reloadsAfter(0)
+  await vi.advanceTimersByTimeAsync(5000)
+  crash()
+  expect([first, await reloadsAfter(50_000), await reloadsAfter(10_000)]).toEqual([1, 1, 2])
   expect(errorBox).toEqual(['Zembrix — Renderer Crashed', expect.stringContaining('Reason: oom\nExit code: 5')])
 })

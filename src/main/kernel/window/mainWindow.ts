@@ -54,7 +54,7 @@ const FIRST_QUESTIONS: InvokeChannelName[] = [
 /** A window that opens again has to know which turns and services are running by then. */
 const OPENING_QUESTIONS: [InvokeChannelName, ...unknown[]][] = [['conversations:bootstrap', null], ['getServices']]
 const LOG_ATTACH_DELAY_MS = 100
-/** A page that crashes again so soon would go on doing so. */
+/** A page that crashes again so soon would go on doing so, and waits for the rest of this time. */
 const REVIVED_FOR_MS = 60_000
 const DEVELOPER_TOOLS_DELAY_MS = 500
 /** The page went elsewhere before it had loaded: no failure. */
@@ -100,20 +100,18 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
 
 /** A page takes the window's title bar with it: nothing in there could bring it back, or close it. So it is reloaded. */
 function followCrashes(window: ShellWindow, { showCrash }: MainWindowDeps) {
-  let hasPage = false
   let revivedAt = -Infinity
-  window.on('loaded', () => {
-    hasPage = true
-  })
+  function revive() {
+    // The user may have reloaded it meanwhile.
+    if (window.destroyed || !window.isCrashed) return
+    revivedAt = performance.now()
+    window.reload().catch((error) => appLoggerInstance.error(`Could not reload the window: ${error}`, 'host-backend'))
+  }
   window.on('crashed', async ({ reason, exitCode }) => {
-    hasPage = false
+    setTimeout(revive, Math.max(0, revivedAt + REVIVED_FOR_MS - performance.now()))
     appLoggerInstance.error(`render-process-gone: reason=${reason} exitCode=${exitCode}`, 'host-backend', true)
     const say = await userTexts()
     await showCrash(say('crashTitle'), say('crashed', { reason, exitCode, logs: appLoggerInstance.pathToLogFiles }))
-    // The user may have reloaded it meanwhile.
-    if (window.destroyed || hasPage || performance.now() - revivedAt < REVIVED_FOR_MS) return
-    revivedAt = performance.now()
-    window.reload().catch((error) => appLoggerInstance.error(`Could not reload the window: ${error}`, 'host-backend'))
   })
 }
 
