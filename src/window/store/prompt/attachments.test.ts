@@ -28,6 +28,7 @@ const wav = new File(['.'], 'voice.wav', { type: 'audio/wav' })
 const pdf = new File(['.'], 'Lease.PDF')
 const zip = new File(['.'], 'all.zip', { type: 'application/zip' })
 
+const SUPPORTED = 'Supported documents: TXT, DOC, DOCX, MD, PDF.'
 const NO_VISION = 'The current model does not support image attachments. Select a vision model to attach images.'
 const NO_CLIPS = 'Audio attachments need the “Speech To Text” tool. Enable it for this preset to attach a clip.'
 const NO_DOCUMENTS = 'Document attachments are not enabled for this preset. Use the "Assistant" preset or similar.'
@@ -80,7 +81,7 @@ test('what a chat doesn’t take is told when it is dropped', async () => {
   const { attachments, pending } = await open()
   const [table, folder] = [new File(['a,b'], 'prices.csv', { type: 'text/csv' }), new File([], 'scans')]
   await attachments.drop([png('a.png'), table, folder])
-  expect([errors, pending()]).toEqual([['This file type is not supported, so the file was left out.'], ['a.png 1.png']])
+  expect([errors, pending()]).toEqual([[`Left out: prices.csv, scans. ${SUPPORTED}`], ['a.png 1.png']])
 })
 
 test('new pictures take the place of what was attached', async () => {
@@ -125,7 +126,7 @@ test('documents that are dropped together are added together or not at all', asy
   const { attachments, settings } = await open()
   vi.spyOn(hostApi, 'getFilePath').mockImplementation(async (file) => (file === pdf ? '' : '/home/user/notes.md'))
   await attachments.drop([pdf, new File(['.'], 'notes.md')])
-  expect([settings.ragList, errors]).toEqual([[], ['This file type is not supported, so the file was left out.']])
+  expect([settings.ragList, errors]).toEqual([[], [`None of the files was added, because of Lease.PDF. ${SUPPORTED}`]])
 
   await attachments.drop([new File(['.'], 'notes.md')])
   settings.uncheckAllFiles()
@@ -153,7 +154,7 @@ test('documents that can’t be read are refused with their reasons, and the oth
       '“tooLarge.pdf” is too large to be searched. Split it into several documents.',
       "“damaged.pdf” can't be read. It may be damaged, or another kind of file than its name says.",
       'Could not attach gone.pdf.',
-      'This file type is not supported, so the file was left out.',
+      `Left out: all.zip. ${SUPPORTED}`,
     ],
     ['notes.md'],
   ])

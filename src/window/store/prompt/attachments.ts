@@ -16,7 +16,7 @@ import { useErrors } from '../errors.ts'
 import { usePromptStore } from '../prompt.ts'
 import { allowsAttachments, isPromptLocked } from '../sharedUse/lock.ts'
 import { toast } from '../toast.ts'
-import { addDocuments, addDropped, filePaths } from './documents.ts'
+import { addDocuments, addDropped, filePaths, noDocuments } from './documents.ts'
 import { useDownloadGroup } from './downloadGroup.ts'
 import { sortFiles, type SortedFiles } from './fileKinds.ts'
 
@@ -98,7 +98,10 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
       if (sorted.images.length < files.length) toast.error(t('PROMPT_ATTACH_IMAGES_ONLY'))
       return attachImages(sorted.images)
     }
-    if (isChat.value && sorted.others.length > 0) toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
+    if (isChat.value && sorted.others.length > 0) {
+      const names = sorted.others.map(({ name }) => name)
+      toast.error(noDocuments('RAG_UPLOAD_TYPE_ERROR', names))
+    }
     const { images, audio, documents } = takeWhatFits(sorted)
     await attachImages(images)
     await attachClips(audio)

@@ -1,6 +1,6 @@
 /** Brings documents into the list that chats search, for the prompt bar and for the documents panel. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { documentProblems, RETRIEVAL_IS_DOWN } from '../../../common/types/rag.ts'
+import { documentProblems, RETRIEVAL_IS_DOWN, validFileExtensions } from '../../../common/types/rag.ts'
 import { t } from '../../lib/texts.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
@@ -22,7 +22,7 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
     const type = documentType(filepath)
     const filename = fileNameOf(filepath)
     if (!type) {
-      complaints.add(t('RAG_UPLOAD_TYPE_ERROR'))
+      complaints.add(noDocuments('RAG_UPLOAD_TYPE_ERROR', [filename]))
       toast.error([...complaints].join('\n'))
       continue
     }
@@ -57,8 +57,14 @@ export function whyNotAdded(error: unknown, name: string): string {
 /** Dropped files come together or not at all; one that was dragged out of a web page has no place on this computer. */
 export async function addDropped(files: readonly File[]): Promise<void> {
   const paths = await filePaths(files)
-  if (paths.every(documentType)) await addDocuments(paths)
-  else toast.error(t('RAG_UPLOAD_TYPE_ERROR'))
+  const refused = files.filter((_, index) => !documentType(paths[index]!)).map(({ name }) => name)
+  if (refused.length === 0) await addDocuments(paths)
+  else toast.error(noDocuments(files.length > 1 ? 'RAG_UPLOAD_NONE_ADDED' : 'RAG_UPLOAD_TYPE_ERROR', refused))
+}
+
+/** Says also what would do. */
+export function noDocuments(text: 'RAG_UPLOAD_TYPE_ERROR' | 'RAG_UPLOAD_NONE_ADDED', names: string[]): string {
+  return t(text, { names: names.join(', '), types: validFileExtensions.join(', ').toUpperCase() })
 }
 
 export function filePaths(files: readonly File[]): Promise<string[]> {
