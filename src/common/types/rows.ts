@@ -151,6 +151,8 @@ export interface MessageBoxOptions {
   type?: 'none' | 'info' | 'error' | 'question' | 'warning'
   buttons?: string[]
   defaultId?: number
+  /** The button that closing the dialog stands for, where their texts don't tell. */
+  cancelId?: number
   title?: string
   message: string
   detail?: string

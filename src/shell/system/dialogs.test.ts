@@ -65,6 +65,9 @@ test('KDE gets its own dialogs', async () => {
   const { showMessageBox } = createDialogs('linux', { ...desktop, XDG_CURRENT_DESKTOP: 'KDE' }, run)
   expect((await showMessageBox({ message: 'Really?', buttons: ['Yes', 'No'] })).response).toBe(1)
   expect(shown).toEqual([['kdialog', '--menu', 'Really?', '0', 'Yes', '1', 'No']])
+  const closed = createDialogs('linux', { ...desktop, XDG_CURRENT_DESKTOP: 'KDE' }, record({ code: 1 }).run)
+  const question = { message: 'Free disk space?', buttons: ['Remove them', 'Keep them'], defaultId: 1, cancelId: 1 }
+  expect((await closed.showMessageBox(question)).response).toBe(1)
 })
 
 test('Windows gets its texts as data, never as code', async () => {

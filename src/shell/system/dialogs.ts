@@ -66,7 +66,7 @@ export function createDialogs(platform: NodeJS.Platform, env: NodeJS.ProcessEnv,
   async function showMessageBox({ message, detail, ...options }: MessageBoxOptions): Promise<MessageBoxResult> {
     const text = detail ? `${message}\n\n${detail}` : message
     const buttons = options.buttons?.length ? options.buttons : ['OK']
-    const cancelId = findCancelButton(buttons, options.defaultId ?? 0)
+    const cancelId = options.cancelId ?? findCancelButton(buttons, options.defaultId ?? 0)
     const response = await (await useTool()).ask({ ...options, text, buttons, cancelId })
     return { response: response ?? cancelId, checkboxChecked: options.checkboxChecked ?? false }
   }

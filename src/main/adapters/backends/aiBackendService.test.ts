@@ -288,7 +288,9 @@ test('whoever uninstalls may free the room of the downloaded packages, where the
 
   uv.behave({ cacheSize: 7_200_000_000 })
   await service.uninstall()
-  expect(ask.mock.calls[0]![0].detail).toContain('7.2 GB')
+  const [{ detail, buttons, cancelId }] = ask.mock.calls[0]!
+  expect(detail).toContain('7.2 GB')
+  expect(buttons![cancelId!]).toBe('Keep them')
   expect(uv.calls().at(-1)!.args).toEqual(['cache', 'clean'])
 
   // It is uninstalled, whatever becomes of the question.

@@ -49,14 +49,26 @@ test.skipIf(process.platform === 'win32')(
 test.skipIf(process.platform === 'win32')('the git that a user of Windows has will do', async () => {
   const { server, installRoot, git } = await windowsWithoutGit()
   const own = writeTree(temporaryFolder(), {
-    'cmd/git.exe': '#!/bin/sh\necho "mine: $GIT_CONFIG_VALUE_0"\n',
+    'cmd/git.exe': '#!/bin/sh\necho "mine: $GIT_CONFIG_KEY_0"\n',
     'bin/bash.exe': '',
   })
   chmodSync(join(own, 'cmd', 'git.exe'), 0o755)
   vi.stubEnv('PATH', `${join(own, 'cmd')}:${process.env.PATH}`)
   await git.ensureInstalled()
   // It knows by itself whom to trust.
-  expect(await git.run(['status'])).toBe('mine: \n')
+  expect(await git.run(['status'])).toBe('mine: core.longpaths\n')
   expect(await git.ensureShell()).toBe(join(own, 'bin', 'bash.exe'))
   expect([server.requests, existsSync(join(installRoot, 'portable-git'))]).toEqual([[], false])
+})
+
+test.skipIf(process.platform === 'win32')('a repository that doesn’t exist asks nobody for a password', async () => {
+  const server = await startReleaseServer()
+  onTestFinished(server.stop)
+  server.answer((_, response) => void response.writeHead(401, { 'www-authenticate': 'Basic realm="Sign in"' }).end())
+  const installRoot = writeTree(temporaryFolder(), { ask: '#!/bin/sh\ntouch "$(dirname "$0")/asked"\n' })
+  chmodSync(join(installRoot, 'ask'), 0o755)
+  vi.stubEnv('GIT_ASKPASS', join(installRoot, 'ask'))
+  const git = new GitService({ installRoot, log })
+  await expect(git.run(['ls-remote', `${server.url}/owner/mispelt`])).rejects.toThrow('Command failed')
+  expect(existsSync(join(installRoot, 'asked'))).toBe(false)
 })

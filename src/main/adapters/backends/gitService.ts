@@ -20,17 +20,14 @@ interface GitServiceOptions {
 /** Git would wait for a connection that brings nothing as long as it is open. */
 export const NO_ENDLESS_WAIT = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '120' }
 
+/** Code hosts ask whoever wants a repository that doesn't exist to sign in, and nobody could answer. */
+const NO_QUESTIONS = { GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
+
 /**
  * The portable one would trust only a list of its own, and a company's network may sign for every server. Such a network
  * often keeps nobody informed of what it has revoked, and the question for it would fail.
  */
-const TRUST_AS_WINDOWS_DOES = {
-  GIT_CONFIG_COUNT: '2',
-  GIT_CONFIG_KEY_0: 'http.sslBackend',
-  GIT_CONFIG_VALUE_0: 'schannel',
-  GIT_CONFIG_KEY_1: 'http.schannelCheckRevoke',
-  GIT_CONFIG_VALUE_1: 'false',
-}
+const TRUST_AS_WINDOWS_DOES = { 'http.sslBackend': 'schannel', 'http.schannelCheckRevoke': 'false' }
 
 let installing: Promise<void> | undefined
 
@@ -57,6 +54,11 @@ export class GitService {
 
   #hasPortable(): boolean {
     return existsSync(join(this.dir, 'cmd', 'git.exe')) && !existsSync(this.#archive)
+  }
+
+  /** Else it fails on a path of more than 260 letters. */
+  #windowsSettings(): NodeJS.ProcessEnv {
+    return asVariables({ ...(this.#hasPortable() && TRUST_AS_WINDOWS_DOES), 'core.longpaths': 'true' })
   }
 
   /** Installs git when it doesn't run; services that find it missing at the same moment share one installation. */
@@ -98,7 +100,8 @@ export class GitService {
         cwd: workDir,
         signal,
         env: {
-          ...(this.#isWindows && this.#hasPortable() && TRUST_AS_WINDOWS_DOES),
+          ...(this.#isWindows && this.#windowsSettings()),
+          ...NO_QUESTIONS,
           ...env,
           ...NO_PIP_CONFIG,
         },
@@ -153,6 +156,16 @@ export class GitService {
     if ((await sha256(archive)) !== expected) throw new Error(`Checksum mismatch: ${archive}`)
     log.info('git archive successfully downloaded', this.name)
   }
+}
+
+/** The way in which git takes settings for one run. */
+function asVariables(settings: Record<string, string>): NodeJS.ProcessEnv {
+  const entries = Object.entries(settings)
+  const variables = entries.flatMap(([key, value], index) => [
+    [`GIT_CONFIG_KEY_${index}`, key],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ])
+  return { GIT_CONFIG_COUNT: String(entries.length), ...Object.fromEntries(variables) }
 }
 
 function usersGit(): string | undefined {

@@ -23,6 +23,7 @@ async function offer(host: BackendHost): Promise<void> {
     detail: say('cacheFull', { size: (size / GIGABYTE).toFixed(1) }),
     buttons: [say('cacheRemove'), say('cacheKeep')],
     defaultId: 1,
+    cancelId: 1,
   })
   if (answer !== 0) return
   await uvOrThrow(uv, ['cache', 'clean'], 'uv.cache', { UV_LOCK_TIMEOUT: '5' })

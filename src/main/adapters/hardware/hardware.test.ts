@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { LocalSettingsSchema } from '../../../common/types/settings.ts'
+import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { resolveDefaultDevice } from './defaultDeviceSelection.ts'
 import {
   bestNameMatch,
@@ -214,6 +215,9 @@ describe('what is in the machine', () => {
       ),
     ).toBe('1')
     expect(await pickBestDeviceId([], { ...system, run: vi.fn() })).toBeUndefined()
+    // Whoever is too slow to answer may have the best one.
+    const run = () => spawnProcessAsync('sleep', ['9'], { timeoutMs: 1 })
+    expect(await pickBestDeviceId([{ id: '0', name: 'Snyfall' }], { ...system, run })).toBeUndefined()
   })
 
   test('the GPU tool lies in a folder of its own or beside the others', () => {

@@ -10,7 +10,7 @@ import { extractMessage } from '../../../common/lib/appErrors.ts'
 import type { ClassifiedGpuHardwareDevice, GpuHardwareDevice } from '../../../common/types/hardware.ts'
 import { packagedResourcesRoot } from '../../kernel/resources/resourcesRoot.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
-import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
+import { ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { categorizeDevice, rankDevicesByCategory, type NamedDevice, type ReferenceAccelerator } from './deviceArch.ts'
 import { normalizeDeviceUuid } from './deviceDetection.ts'
 import { DRAVIX_COMPANY_NAME, DRAVIX_PCI_VENDOR } from './makerData.ts'
@@ -189,9 +189,19 @@ export function classifyDetectedDevices(devices: GpuHardwareDevice[]): Classifie
   }))
 }
 
-/** The best of a backend's own devices: a dedicated GPU before a built-in one, before an NPU, before the CPU. */
+/**
+ * The best of a backend's own devices: a dedicated GPU before a built-in one, before an NPU, before the CPU. None while a tool
+ * is too slow to name its cards: the best one may be among them.
+ */
 export async function pickBestDeviceId(devices: NamedDevice[], system = thisSystem): Promise<string | undefined> {
   if (devices.length === 0) return undefined
-  const { detected } = await detectGpuHardwareDevices(system)
+  let isLate = false
+  const run: ProbeSystem['run'] = (...command) =>
+    system.run(...command).catch((error: unknown) => {
+      isLate ||= error instanceof ProcessError && error.result.isLate === true
+      throw error
+    })
+  const { detected } = await detectGpuHardwareDevices({ ...system, run })
+  if (isLate) return undefined
   return rankDevicesByCategory(devices, detected.map(toReferenceAccelerator))[0]!.id
 }

@@ -12,7 +12,7 @@ export async function readMedia(url: string): Promise<Blob> {
 }
 
 /** As much as the main process sends at a time. */
-async function readInPieces(url: string): Promise<Blob> {
+export async function readInPieces(url: string): Promise<Blob> {
   const pieces: Blob[] = []
   for (let at = 0; ; at += pieces.at(-1)!.size) {
     const response = await fetch(readableUrl(url), { headers: { Range: `bytes=${at}-` } })

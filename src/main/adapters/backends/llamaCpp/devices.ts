@@ -7,12 +7,15 @@ import { withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import type { BackendHost } from '../apiService.ts'
 import { CPU_DEVICE, listDevices, withCpuDevice, type ListedDevice } from './probes.ts'
 
-/** Never fails: when the server can't be asked, the automatic choice and the CPU are offered. */
+/**
+ * Never fails: when the server can't be asked, the automatic choice and the CPU are offered. `isCertain`: whoever had to
+ * answer has done so, and nobody needs to ask again.
+ */
 export async function detectDevices(
   executable: string,
   service: string,
   host: Pick<BackendHost, 'settings' | 'persistSettings' | 'log'>,
-): Promise<InferenceDevice[]> {
+): Promise<{ devices: InferenceDevice[]; isCertain: boolean }> {
   const { settings, log } = host
   const { lastSelectedDevicePerBackend: ids, lastSelectedDeviceUuidPerBackend: uuids } = settings
   const choose = (devices: ListedDevice[], defaultId?: string) => {
@@ -24,10 +27,11 @@ export async function detectDevices(
     const detected = await listDevices(executable, dirname(executable))
     log.info(`detected devices: ${JSON.stringify(detected)}`, service)
     // It was asked, and there is no graphics card: an automatic choice would pass for one.
-    if (detected.length === 0) return [{ ...CPU_DEVICE, selected: true }]
-    return choose(detected, await resolveDefaultDevice(detected, service, host))
+    if (detected.length === 0) return { devices: [{ ...CPU_DEVICE, selected: true }], isCertain: true }
+    const best = await resolveDefaultDevice(detected, service, host)
+    return { devices: choose(detected, best), isCertain: best !== undefined }
   } catch (error) {
     log.warn(`Failed to detect devices, using default device: ${error}`, service)
-    return choose([])
+    return { devices: choose([]), isCertain: false }
   }
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeLlamaServer, type FakeLlamaBehaviour } from '../../../../../tests/fakes/llama-server/start.ts'
@@ -252,6 +252,17 @@ describe('serving models', () => {
     expect(service.llmServerArgs()).toContain(projector)
   })
 
+  test('a projector that a model names and can’t use is tried once', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { width: 2048 })
+    await placeModel('other/eyes/tiny.mmproj.gguf', { width: 4096 })
+    const load = async () => {
+      await service.ensureBackendReadiness(chatModel, undefined, 4096, '--mmproj other/eyes/tiny.mmproj.gguf')
+      return service.ownedPids()
+    }
+    expect(await load()).toEqual(await load())
+  })
+
   test('a model without the layers for drafting loads without it', async () => {
     const service = await installed()
     await placeModel(chatModel, { cantDraft: true })
@@ -272,10 +283,31 @@ describe('serving models', () => {
     await placeModel(chatModel, { unknownFlags: ['--no-mmap', '--cache-ram'] })
     await service.ensureBackendReadiness(chatModel)
     expect(service.llmServerArgs()).not.toEqual(expect.arrayContaining([expect.stringMatching(/no-mmap|cache-ram/)]))
-    await placeModel(otherModel, { unknownFlags: ['--my-own'] })
-    await service.updateSettings({ serviceName: service.name, llamaCppParameters: '--my-own 3 --jinja' })
-    await service.ensureBackendReadiness(otherModel)
-    expect(service.llmServerArgs()!.slice(6)).toEqual(['--jinja', '--host', '127.0.0.1'])
+    // Those of the catalogue, too.
+    await placeModel(otherModel, { unknownFlags: ['--its-own'] })
+    await service.ensureBackendReadiness(otherModel, undefined, undefined, '--its-own 3')
+    expect(service.llmServerArgs()).not.toContain('--its-own')
+  })
+
+  test('a flag that the user has typed and the server doesn’t know is told', async () => {
+    const service = await installed()
+    await placeModel(chatModel, { unknownFlags: ['--threds'] })
+    await placeModel(embeddingModel, { unknownFlags: ['--threds'] }, embeddingFolder())
+    await service.updateSettings({ serviceName: service.name, llamaCppParameters: '--jinja --threds 2' })
+    const refused = 'llama.cpp doesn\'t take the startup parameter "--threds"'
+    await expect(service.ensureBackendReadiness(chatModel)).rejects.toThrow(refused)
+    await expect(service.ensureEmbeddingServerReady(embeddingModel)).rejects.toThrow(refused)
+  })
+
+  test('a build that was too slow to list its graphics cards is asked again before the next model', async () => {
+    const service = await installed()
+    await placeModel(chatModel)
+    const program = join(host.installRoot, 'LlamaCPP', 'llama-cpp', 'llama-server')
+    await rename(program, `${program}.busy`)
+    await service.detectDevices()
+    await rename(`${program}.busy`, program)
+    await service.ensureBackendReadiness(chatModel)
+    expect(service.devices.map(({ name }) => name)).toEqual(['Example GPU', 'CPU'])
   })
 
   test('a server that says that it still loads is waited for, however long it takes', async () => {

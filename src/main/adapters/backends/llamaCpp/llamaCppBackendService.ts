@@ -185,7 +185,10 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
   }
 
   async #listDevices(): Promise<void> {
-    this.devices = await detectDevices(this.#executable(this.#variant), this.name, this.host)
+    const { devices, isCertain } = await detectDevices(this.#executable(this.#variant), this.name, this.host)
+    this.devices = devices
+    // The next model that is loaded asks again.
+    if (!isCertain) this.#detection = undefined
     this.updateStatus()
   }
 

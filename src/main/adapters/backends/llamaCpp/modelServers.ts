@@ -25,6 +25,7 @@ import {
   withCpuDeviceParameters,
   withFittingPromptCache,
   withoutDrafting,
+  withoutOurs,
   withoutParameter,
   withoutPort,
 } from './parameters.ts'
@@ -157,7 +158,7 @@ export class ModelServers {
     const patience = offload && OFFLOAD_PATIENCE
     const launch = { key, port, executable, cwd: dirname(executable), env, signal, patience }
     await this.#launchWithout(this.#llm, { ...launch, args }, (refusal, refused) => {
-      if (refusal.kind === 'parameter') return withoutParameter(refused, refusal.parameter)
+      if (refusal.kind === 'parameter') return withoutOurs(refused, refusal.parameter, parameters)
       if (refusal.kind === 'drafting') return withoutDrafting(refused)
       // Of another model, whose folder this one shares.
       if (projector) this.#unfitProjectors.add(projectorKey(wish.model, projector))
@@ -170,7 +171,7 @@ export class ModelServers {
     }
   }
 
-  /** A server that refuses a part of its start is started again without it; it names one at a time. */
+  /** A server that refuses a part of its start that can go is started again without it; it names one at a time. */
   async #launchWithout<Key extends LaunchKey>(
     server: ModelServer<Key>,
     launch: Launch<Key>,
@@ -197,12 +198,12 @@ export class ModelServers {
     { model, modelArgs }: { model: string; modelArgs: string },
   ): Promise<string | undefined> {
     const { projector } = takeOutProjector(splitParameterString(modelArgs))
+    const found = await findProjectors(modelFilePath(llmFolder, model))
     try {
-      if (projector) return existingModelFile(llmFolder, projector)
+      if (projector) found.unshift(existingModelFile(llmFolder, projector))
     } catch {
       // Not downloaded yet, or a name that can't be one.
     }
-    const found = await findProjectors(modelFilePath(llmFolder, model))
     return found.find((path) => !this.#unfitProjectors.has(projectorKey(model, path)))
   }
 
@@ -232,7 +233,9 @@ export class ModelServers {
       signal,
       patience: offload && OFFLOAD_PATIENCE,
     }
-    await this.#launchWithout(this.#embedding, launch, ({ parameter }, refused) => withoutParameter(refused, parameter))
+    await this.#launchWithout(this.#embedding, launch, ({ parameter }, refused) =>
+      withoutOurs(refused, parameter, parameters),
+    )
   }
 
   #sanitize(parameters: string, configFile: string | undefined): string[] {

@@ -87,7 +87,14 @@ export function withFittingPromptCache(tokens: string[], memoryBytes: number): s
   )
 }
 
-/** The same command line without a parameter of ours that the server doesn't know; nothing when it isn't in there. */
+/** The same without a parameter that the server doesn't know; nothing when the user has typed it, who then wants to know. */
+export function withoutOurs(args: string[], parameter: string | undefined, typed: string): string[] | undefined {
+  const [own, ours] = [typed, LLAMACPP_DEFAULT_PARAMETERS].map(splitParameterString)
+  const isUsers = parameter !== undefined && own!.includes(parameter) && !ours!.includes(parameter)
+  return isUsers ? undefined : withoutParameter(args, parameter)
+}
+
+/** The same command line without a parameter; nothing when it isn't in there. */
 export function withoutParameter(args: string[], parameter: string | undefined): string[] | undefined {
   const at = parameter === undefined ? -1 : args.indexOf(parameter)
   if (at < 0) return undefined

@@ -49,6 +49,8 @@ export function withCpuDevice(devices: ListedDevice[]): ListedDevice[] {
 }
 
 /** A freshly downloaded build can take long to answer: the system checks every new program at its first run. */
+const ANSWER_MS = 30_000
+
 export async function probeInstalledVersion(
   executable: string,
   folder: string,
@@ -56,7 +58,7 @@ export async function probeInstalledVersion(
   source: string,
 ): Promise<BackendVersionWire | undefined> {
   try {
-    const output = await runAndRead(executable, '--version', folder, 30_000)
+    const output = await runAndRead(executable, '--version', folder)
     const version = parseLlamaCppBuildNumber(output)
     log.info(`probeInstalledVersionInDir: ${output.trim()}, ${version}`, source)
     return version ? { version } : undefined
@@ -67,10 +69,10 @@ export async function probeInstalledVersion(
 }
 
 export async function listDevices(executable: string, folder: string): Promise<ListedDevice[]> {
-  return parseDeviceList(await runAndRead(executable, '--list-devices', folder, 10_000))
+  return parseDeviceList(await runAndRead(executable, '--list-devices', folder))
 }
 
-async function runAndRead(executable: string, flag: string, cwd: string, timeoutMs: number): Promise<string> {
-  const { stdout, stderr } = await runCommand(executable, [flag], { cwd, timeoutMs })
+async function runAndRead(executable: string, flag: string, cwd: string): Promise<string> {
+  const { stdout, stderr } = await runCommand(executable, [flag], { cwd, timeoutMs: ANSWER_MS })
   return `${stdout}\n${stderr}`
 }

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
-import { problemOf } from './drawableModel.ts'
+import { resolveObjectURL } from 'node:buffer'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { drawableModelUrl, problemOf } from './drawableModel.ts'
 
 function glb(model: object): ArrayBuffer {
   const text = new TextEncoder().encode(JSON.stringify(model))
@@ -22,3 +23,20 @@ test.each([
   ['half a file', glb({ buffers: [{}] }).slice(0, 25), "it can't be read"],
   ['another file', new ArrayBuffer(100), "it can't be read"],
 ])('a 3D model with %s', (_, file, problem) => expect(problemOf(file)).toBe(problem))
+
+test.each([
+  ['small', 50, 'https://media.zembrix.localhost/a.glb'],
+  ['large', 250, 250],
+])('the viewer gets a %s model whole', async (_, size, expected) => {
+  const file = new Uint8Array(size)
+  file.set(new Uint8Array(glb({ buffers: [{}] })))
+  // As the main process does it: so much at a time, and a large file not at once.
+  vi.stubGlobal('fetch', async (_address: string, { headers }: { headers: { Range: string } }) => {
+    const [, from, to] = /(\d+)-(\d*)/.exec(headers.Range)!
+    const piece = file.slice(Number(from), Math.min(Number(to || size) + 1, Number(from) + 100))
+    return new Response(piece, { status: piece.length > 0 ? 206 : 416 })
+  })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const address = await drawableModelUrl('zmbx-media://a.glb')
+  expect(address.startsWith('blob:') ? resolveObjectURL(address)?.size : address).toBe(expected)
+})

@@ -4,6 +4,7 @@
  */
 import { isRecord } from '../../../../common/lib/isRecord.ts'
 import { readableUrl } from '../../images/readableUrl.ts'
+import { readInPieces } from '../../images/readMedia.ts'
 
 const MAGIC = 0x46546c67
 const HEAD_BYTES = 20
@@ -12,15 +13,20 @@ const BESIDE = 'https://beside.invalid'
 const MOST_EMPTY_POINTS = 1_000_000
 const MOST_NODES = 10_000
 
-/** The address for the viewer; fails for a model that it must not draw. */
+/**
+ * The address for the viewer, to be revoked once it has been drawn; fails for a model that must not be. The viewer would ask
+ * for the whole file at once, and a large one is sent in pieces only.
+ */
 export async function drawableModelUrl(url: string): Promise<string> {
   const address = readableUrl(url)
   // The main process sends the first few megabytes: no model has a longer description.
   const response = await fetch(address, { headers: { Range: 'bytes=0-' } })
   if (!response.ok) throw new Error(`The model can't be read (${response.status})`)
-  const problem = problemOf(await response.arrayBuffer())
+  const first = await response.arrayBuffer()
+  const problem = problemOf(first)
   if (problem) throw new Error(`The model isn't shown: ${problem}`)
-  return address
+  const next = await fetch(address, { headers: { Range: `bytes=${first.byteLength}-${first.byteLength}` } })
+  return next.status === 206 ? URL.createObjectURL(await readInPieces(url)) : address
 }
 
 export function problemOf(file: ArrayBuffer): string | undefined {

@@ -46,6 +46,7 @@ export async function render3dThumbnail(
     if (!base64) throw new Error('render3dThumbnail: the picture was read in an unexpected form')
     return { base64, mime: 'image/jpeg' }
   } finally {
+    URL.revokeObjectURL(model)
     viewer.remove()
   }
 }
