@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeUv } from '../../../../tests/fakes/uv/install.ts'
 import type { BackendStatus, SetupProgress } from '../../../common/types/services.ts'
+import { serverKeyFor } from '../../kernel/loopback/serverKeys.ts'
 import { findFreePort } from '../install/freePort.ts'
 import { AiBackendService } from './aiBackendService.ts'
 import { createTestHost, isRunning, type TestHost } from './testHost.ts'
@@ -12,7 +13,6 @@ import { createTestHost, isRunning, type TestHost } from './testHost.ts'
 /** Answers its health address with what `status` holds, after the lines of `before` have run. */
 const server = (before = '', status = 200) => `
 import json, os, sys, time
-import { serverKeyFor } from '../../kernel/loopback/serverKeys.ts'
 from http.server import BaseHTTPRequestHandler, HTTPServer
 ${before}
 class Handler(BaseHTTPRequestHandler):
