@@ -1,4 +1,5 @@
 /** Gives every channel of the wire its answer, by what the subsystems offer. */
+import { join } from 'node:path'
 import { allowsToolCalling, areSettingsLocked } from '../../common/lib/sharedUse/options.ts'
 import type { Shell } from '../../shell/index.ts'
 import { showMessageBox } from '../../shell/system/dialogs.ts'
@@ -85,6 +86,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
     getLocalPathFromZmbxMediaUrl: zmbxMedia.getLocalPathFromZmbxMediaUrl,
     comfyUiBaseUrl: () => backends.service('comfyui-backend')?.baseUrl,
   }
+  const startDrag = (path: string) => startFileDrag(path, join(externalResourcesDir(), 'cam.png'))
 
   // A machine's policy may lock a computer that is still to be set up, which needs all of them.
   const isSettingUp = areSettingsLocked(settings) && !settings.productMode
@@ -185,7 +187,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         mediaFileAction: subsystems.agents.createMediaFileActions({
           open: waysOut.openFileWithSystem,
           reveal: waysOut.revealFileInFolder,
-          drag: startFileDrag,
+          drag: startDrag,
           saveCopy: (_window, path) => saveFileCopy(path, waysOut.showSaveDialog),
         }),
         openWorkspaceFolder: waysOut.openDirectory,
@@ -233,7 +235,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         openExternal: waysOut.openExternal,
         revealFileInFolder: waysOut.revealFileInFolder,
         openFileWithSystem: (path) => inBackground(waysOut.openFileWithSystem(path).then(failOn)),
-        startFileDrag: (_window, path) => inBackground(startFileDrag(path)),
+        startFileDrag: (path) => inBackground(startDrag(path)),
         dialogs,
         getWin: events.getKernelEventWindow,
         externalRes: externalResourcesDir(),

@@ -27,7 +27,7 @@ export interface WindowSendDeps extends AssetFolders {
   openExternal(url: string): void
   openFileWithSystem(path: string): void
   revealFileInFolder(path: string): void
-  startFileDrag(window: ShellWindow, path: string, fallbackIcon: string): void
+  startFileDrag(path: string): void
   /** The shipped pictures. */
   externalRes: string
   log: Pick<Log, 'info' | 'error'>
@@ -83,8 +83,7 @@ export function buildWindowSendRegistry(deps: WindowSendDeps): SendHandlers<type
   }
 
   return {
-    ondragstart: ({ sender }, url) =>
-      withFile(url, (path) => deps.startFileDrag(sender, path, join(deps.externalRes, 'cam.png'))),
+    ondragstart: (_context, url) => withFile(url, deps.startFileDrag),
     openDevTools: () => inBackground('Developer tools error', getWin()?.openDeveloperTools()),
     leftAlone() {
       inBackground('Memory was not released', getWin()?.releaseMemory())

@@ -72,10 +72,13 @@ export function canDragFiles(): boolean {
   return process.platform === 'linux' && Boolean(process.env.DISPLAY)
 }
 
-/** To be called while the user holds the mouse button. Settles when the file was dropped or let go. */
-export async function startFileDrag(path: string): Promise<void> {
+/**
+ * To be called while the user holds the mouse button. Settles when the file was dropped or let go. `icon` is the picture of a
+ * file that is none.
+ */
+export async function startFileDrag(path: string, icon: string): Promise<void> {
   if (!canDragFiles()) {
     throw new Error('Files can only be dragged out on an X11 desktop.')
   }
-  await dragFile(path)
+  await dragFile(path, icon)
 }

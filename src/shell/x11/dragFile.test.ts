@@ -1,4 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import sharp from 'sharp'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { XTest } from 'x11'
 import { hasXServer, startXServer } from '../../../tests/fakes/xServer.ts'
 import { ask, connectX11 } from './display.ts'
@@ -50,6 +54,20 @@ async function startFileManager() {
     press: () => mouse.FakeInput(mouse.ButtonPress, LEFT, 0, 0, 0, 0),
     release: () => mouse.FakeInput(mouse.ButtonRelease, LEFT, 0, 0, 0, 0),
     sync: () => ask((done) => client.sync(done)),
+    /** The size and the first pixel of the only other window that shows. */
+    async pictureAtPointer() {
+      const { children } = await ask<{ children: number[] }>((done) => client.QueryTree(root, done))
+      for (const other of children.filter((child) => child !== window)) {
+        if ((await ask<{ mapState: number }>((done) => client.GetWindowAttributes(other, done))).mapState === 0)
+          continue
+        const { width, height } = await ask<{ width: number; height: number }>((done) =>
+          client.GetGeometry(other, done),
+        )
+        const { data } = await ask<{ data: Buffer }>((done) => client.GetImage(2, other, 0, 0, 1, 1, 0xffffff, done))
+        return [width, height, data.toString('hex', 0, 3)]
+      }
+      return undefined
+    },
   }
 }
 
@@ -61,11 +79,17 @@ test.skipIf(!hasXServer)('a dragged file reaches the program that it is dropped 
   fileManager.press()
   await fileManager.sync()
 
-  const drag = dragFile('/a/ein "Bild".png')
+  const icon = join(await mkdtemp(join(tmpdir(), 'drag-')), 'icon.png')
+  onTestFinished(() => rm(dirname(icon), { recursive: true }))
+  await sharp({ create: { width: 400, height: 200, channels: 3, background: '#102030' } }).toFile(icon)
+
+  const drag = dragFile('/a/ein "Film".mp4', icon)
   fileManager.moveTo(500, 100)
   await fileManager.offered
+  await expect.poll(fileManager.pictureAtPointer).toEqual([128, 64, '302010'])
   fileManager.release()
   await drag
-  expect(await fileManager.dropped).toBe('file:///a/ein%20%22Bild%22.png\r\n')
+  expect(await fileManager.dropped).toBe('file:///a/ein%20%22Film%22.mp4\r\n')
+  expect(await fileManager.pictureAtPointer()).toBeUndefined()
   fileManager.close()
 })

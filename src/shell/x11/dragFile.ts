@@ -5,6 +5,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { ask, connectX11, type X11Display } from './display.ts'
+import { moveDragImage, readDragImage, showDragImage, type DragImage } from './dragImage.ts'
 
 const ATOMS = [
   'XdndAware',
@@ -35,18 +36,23 @@ const FOLLOW_MS = 16
 /** What a program may need to copy the file, or to show a dialog about it. */
 const FINISH_TIMEOUT_MS = 10_000
 
-/** Settles when the file was dropped or let go. */
-export async function dragFile(path: string): Promise<void> {
+/** Settles when the file was dropped or let go. `icon` is the picture of a file that is none. */
+export async function dragFile(path: string, icon: string): Promise<void> {
   const display = await connectX11()
   try {
     const names = await Promise.all(ATOMS.map(async (name) => [name, await display.atom(name)] as const))
-    await drag(display, Object.fromEntries(names) as Atoms, `${pathToFileURL(path).href}\r\n`)
+    await drag(
+      display,
+      Object.fromEntries(names) as Atoms,
+      `${pathToFileURL(path).href}\r\n`,
+      readDragImage(path, icon),
+    )
   } finally {
     display.close()
   }
 }
 
-async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise<void> {
+async function drag(display: X11Display, atoms: Atoms, uriList: string, reading: Promise<DragImage>): Promise<void> {
   const { client, root } = display
   const source = client.AllocID()
   client.CreateWindow(source, root, 0, 0, 1, 1)
@@ -54,6 +60,13 @@ async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise
   const finished = Promise.withResolvers<void>()
   let over = 0
   let isAccepted = false
+  let image: DragImage | undefined
+  let shown = 0
+  // The drag neither waits for it nor needs it.
+  reading.then(
+    (read) => (image = read),
+    () => {},
+  )
 
   const tell = (message: keyof Atoms, ...data: number[]) => {
     if (over !== 0) client.SendClientMessage(over, over, atoms[message], 32, [source, ...data], 0)
@@ -85,6 +98,8 @@ async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise
   for (;;) {
     const pointer = await ask<Pointer>((done) => client.QueryPointer(root, done))
     if ((pointer.keyMask & LEFT_BUTTON) === 0) break
+    if (image && shown === 0) shown = await showDragImage(display, image)
+    if (shown !== 0) moveDragImage(display, shown, pointer.rootX, pointer.rootY)
     const window = await findTaker(display, pointer.child)
     if (window !== over) {
       tell('XdndLeave', 0, 0, 0, 0)
@@ -95,6 +110,7 @@ async function drag(display: X11Display, atoms: Atoms, uriList: string): Promise
     tell('XdndPosition', 0, (pointer.rootX << 16) | pointer.rootY, 0, atoms.XdndActionCopy)
     await delay(FOLLOW_MS)
   }
+  if (shown !== 0) client.DestroyWindow(shown)
   if (!isAccepted) return tell('XdndLeave', 0, 0, 0, 0)
   tell('XdndDrop', 0, 0, 0, 0)
   await Promise.race([finished.promise, delay(FINISH_TIMEOUT_MS, undefined, { ref: false })])

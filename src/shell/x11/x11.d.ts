@@ -39,8 +39,36 @@ declare module 'x11' {
 
   export interface XClient {
     AllocID(): number
-    CreateWindow(window: number, parent: number, x: number, y: number, width: number, height: number): void
+    CreateWindow(
+      window: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      borderWidth?: number,
+      depth?: number,
+      kind?: number,
+      visual?: number,
+      values?: { backgroundPixmap: number; overrideRedirect: number },
+    ): void
     MapWindow(window: number): void
+    MoveWindow(window: number, x: number, y: number): void
+    DestroyWindow(window: number): void
+    CreatePixmap(pixmap: number, drawable: number, depth: number, width: number, height: number): void
+    CreateGC(context: number, drawable: number, values: object): void
+    PutImage(
+      format: number,
+      drawable: number,
+      context: number,
+      width: number,
+      height: number,
+      x: number,
+      y: number,
+      leftPad: number,
+      depth: number,
+      data: Buffer,
+    ): void
     ConvertSelection(window: number, selection: number, target: number, property: number, time: number): void
     SetSelectionOwner(window: number, selection: number): void
     QueryPointer(window: number, done: Callback<{ child: number; rootX: number; rootY: number; keyMask: number }>): void
