@@ -1,14 +1,13 @@
 /** The window's size and zoom, the operating system's dialogs, and what the window does with pictures and links. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import type { windowRows } from '../../common/types/rows/window.ts'
 import type { Dialogs } from '../../shell/system/dialogs.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../../shell/types.ts'
 import { getAssetPathFromUrl, type AssetFolders } from '../kernel/files/assetPath.ts'
 import { documentsFolder } from '../kernel/files/documentsFolder.ts'
 import { atomicWrite } from '../kernel/files/jsonFiles.ts'
+import { giveBackFreedMemory } from '../kernel/lifecycle/freedMemory.ts'
 import { userTexts } from '../kernel/userTexts.ts'
 import type { InvokeHandlers, SendHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
@@ -87,7 +86,7 @@ export function buildWindowSendRegistry(deps: WindowSendDeps): SendHandlers<type
     openDevTools: () => inBackground('Developer tools error', getWin()?.openDeveloperTools()),
     leftAlone() {
       inBackground('Memory was not released', getWin()?.releaseMemory())
-      giveMemoryBack()
+      inBackground('Freed memory was not given back', giveBackFreedMemory())
     },
     openUrl(_context, url) {
       if (['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')) deps.openExternal(url)
@@ -100,15 +99,6 @@ export function buildWindowSendRegistry(deps: WindowSendDeps): SendHandlers<type
     openImageInFolder: (_context, url) => withFile(url, deps.revealFileInFolder),
     setFullScreen: (_context, enable) => inBackground('Full screen error', getWin()?.setFullScreen(enable)),
   }
-}
-
-/** That of this process. With the switch set from the start, each start would be slower. */
-function giveMemoryBack() {
-  setFlagsFromString('--expose-gc')
-  const collect = runInNewContext('gc') as NonNullable<typeof globalThis.gc>
-  setFlagsFromString('--no-expose-gc')
-  // The only kind that also gives the memory back to the system.
-  void collect({ type: 'major', execution: 'async', flavor: 'last-resort' })
 }
 
 async function saveImage(deps: WindowSendDeps, sender: ShellWindow, url: string) {

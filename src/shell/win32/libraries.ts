@@ -1,4 +1,4 @@
-/** The way to Windows' own functions. The package that calls them is loaded by the first who needs it, and only on Windows. */
+/** The way to the system's own functions. The package that calls them is loaded by the first who needs it. */
 import { createRequire } from 'node:module'
 
 type Koffi = typeof import('koffi')
