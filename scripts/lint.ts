@@ -45,6 +45,7 @@ const fix = process.argv.includes('--fix')
 const problems = [
   ...importProblems(),
   ...headingProblems(),
+  ...fieldProblems(),
   ...exportProblems(),
   ...(await textProblems()),
   ...(await phonePageProblems()),
@@ -99,6 +100,14 @@ function headingProblems(): string[] {
   return sourceFiles(source)
     .filter((file) => between.test(readFileSync(file, 'utf8')))
     .map((file) => `${relative(root, file)}: its heading stands between imports`)
+}
+
+/** The browser writes what stands in a field to its own profile, also what was never sent, unless the field says no. */
+function fieldProblems(): string[] {
+  const typedInto = /<(?:textarea|input(?![^>]*\btype="(?:file|checkbox|radio|range)"))\b(?![^>]*\bautocomplete=)/
+  return sourceFiles(join(source, 'window'))
+    .filter((file) => file.endsWith('.vue') && typedInto.test(readFileSync(file, 'utf8')))
+    .map((file) => `${relative(root, file)}: a field without autocomplete="off"`)
 }
 
 /** The kernel stands below the others. */

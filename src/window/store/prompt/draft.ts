@@ -1,7 +1,7 @@
 /**
  * What the user has written and no conversation has taken yet: the text in the prompt bar, and prompts that wait for their
  * model. It outlives the bar, which goes while set-up has the window, and a page that is loaded again. It never reaches the
- * disk: the window's name is kept in memory, and ends with the window.
+ * disk: the window's name is kept in memory, and ends with the window, and no field leaves its text to the browser.
  */
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
