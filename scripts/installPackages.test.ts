@@ -34,7 +34,7 @@ function updatedProject(): string {
   copyFileSync(process.execPath, join(folder, runtime))
   copyFileSync(process.execPath, join(folder, runtime.replace('node_modules', 'registry')))
   copyFileSync(join(root, 'node_modules/@koromix/koffi-win32-x64/win32_x64/koffi.node'), join(folder, library))
-  for (const name of ['run', 'packages', 'installPackages', 'oneAtATime', 'passSignals']) {
+  for (const name of ['run', 'command', 'packages', 'installPackages', 'oneAtATime', 'passSignals']) {
     cpSync(join(root, 'scripts', `${name}.mjs`), join(folder, 'scripts', `${name}.mjs`))
   }
   return folder
