@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { ensureManagedPython } from '../src/main/adapters/install/python/environments.ts'
 import { pythonsFolder, uvPath, type UvTools } from '../src/main/adapters/install/python/uv.ts'
+import { configureProxyFromEnv } from '../src/main/kernel/start/proxy.ts'
 
 /** The one that most services ask for. */
 const VERSION = '3.12'
@@ -24,6 +25,7 @@ export function hasOwnPython(): boolean {
 /** What is started from here finds it as `python`. */
 export async function provideOwnPython(): Promise<void> {
   if (!hasOwnPython()) console.log('Fetching Python…')
+  configureProxyFromEnv()
   const python = await ensureManagedPython(uv, VERSION)
   process.env.PATH = [dirname(python), process.env.PATH].join(delimiter)
 }
