@@ -158,6 +158,7 @@ test('an empty list says why', async () => {
   await after(() => {
     history.query = 'boat'
   })
+  await after(() => standIn({ agentMode: {}, imagePanel: {} }))
   await after(() => {
     history.query = ''
     usePromptStore().setModeOnly('imageEdit')
@@ -170,6 +171,7 @@ test('an empty list says why', async () => {
   })
   expect(texts).toEqual([
     false,
+    'Your history is still being read…',
     'Nothing matches that search.',
     'Nothing generated yet.',
     false,

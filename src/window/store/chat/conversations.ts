@@ -48,7 +48,7 @@ export const useConversations = defineStore('conversations', () => {
   const deletedKeys = new Set<string>()
   let initialising: Promise<void> | undefined
   /** Older threads are stored before this one. */
-  let earlier: string | undefined
+  const earlier = ref<string>()
   let readingEarlier = Promise.resolve()
 
   const forward = makeForwardPersist({
@@ -189,7 +189,7 @@ export const useConversations = defineStore('conversations', () => {
     const stored = await readConversations()
     if (stored) {
       addStored(stored.threads)
-      earlier = stored.earlier
+      earlier.value = stored.earlier
       if (stored.lastMainKey) lastMainKey.value = stored.lastMainKey
     }
     if (hasThread(HOME_AGENT_CONVERSATION_KEY) && getThreadKind(HOME_AGENT_CONVERSATION_KEY) === 'main') {
@@ -227,7 +227,7 @@ export const useConversations = defineStore('conversations', () => {
 
   async function readEarlier(): Promise<void> {
     try {
-      for await (const threads of readEarlierConversations(earlier)) {
+      for await (const threads of readEarlierConversations(earlier.value)) {
         addStored(threads)
         await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 200 }))
       }
@@ -239,6 +239,7 @@ export const useConversations = defineStore('conversations', () => {
         userMessage: t('WINDOW_READ_FAILED', { what: t('COM_HISTORY') }),
       })
     }
+    earlier.value = undefined
   }
 
   /** Before the window mounts, once. Never fails: a window whose file store is down starts with an empty history. */
@@ -274,6 +275,7 @@ export const useConversations = defineStore('conversations', () => {
     init,
     /** Once the window is open: the chats of years would hold it up. */
     loadEarlier: () => (readingEarlier = readEarlier()),
+    isReadingEarlier: computed(() => earlier.value !== undefined),
     /** For whoever looks for a thread that may be among them. */
     whenEarlierLoaded: () => readingEarlier,
     applyConversationMessages,

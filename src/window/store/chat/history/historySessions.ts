@@ -131,6 +131,8 @@ export const useHistorySessions = defineStore('historySessions', () => {
     ...tasks,
     taskFilter,
     clearTaskFilter,
+    /** There may be more in a moment. */
+    isReading: computed(() => conversations.isReadingEarlier || !laterStores.agentMode || !laterStores.imagePanel),
     visibleEntries: computed(() => matching.value.filter((entry) => !isEmptyDraft(entry))),
     pinnedDraft: computed(() => matching.value.find(isEmptyDraft) ?? null),
     newMediaSelected: computed(
