@@ -25,8 +25,6 @@ export interface AgentModeDeps
 
 /** How long a stopped turn may take to end before nobody waits for it any more. */
 const TURN_ENDS_MS = 3000
-/** The same at the application's end: an agent may still be writing what it wants to remember. */
-const LAST_TURN_ENDS_MS = 9000
 
 export function createAgentMode(deps: AgentModeDeps) {
   const { dataFolder, log } = deps
@@ -45,10 +43,10 @@ export function createAgentMode(deps: AgentModeDeps) {
     await stop(turn)
   }
 
-  async function stop({ abort, ended }: AgentTurn, limitMs = TURN_ENDS_MS) {
+  async function stop({ abort, ended }: AgentTurn) {
     abort.abort()
     const { promise, resolve } = Promise.withResolvers<void>()
-    const timer = setTimeout(resolve, limitMs)
+    const timer = setTimeout(resolve, TURN_ENDS_MS)
     await Promise.race([ended.promise, promise])
     clearTimeout(timer)
   }
@@ -87,7 +85,7 @@ export function createAgentMode(deps: AgentModeDeps) {
 
   /** Conversations go on after the next start. */
   async function shutdownAgentMode() {
-    await Promise.all([...state.turns.values()].map((turn) => stop(turn, LAST_TURN_ENDS_MS)))
+    await Promise.all([...state.turns.values()].map(stop))
     await sessions.endActiveSession()
     await deps.preview.closeServer()
     await deps.preview.closeBrowser()

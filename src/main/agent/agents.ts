@@ -14,6 +14,7 @@ import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import { unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import type { ZmbxMedia } from '../kernel/files/zmbxMedia.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
+import { createSpareTime } from '../kernel/orchestrator/spareTime.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import type { Questions } from '../kernel/window/questions.ts'
 import { appLoggerInstance as log } from '../observability/appLogger.ts'
@@ -125,6 +126,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
       preview,
       showToolImage: (...image) => agentMode.showToolImage(...image),
       emitActivity: events.emitActivity,
+      inSpareTime: createSpareTime({ queue: deps.orchestrator, onKernelEvent: events.onKernelEvent }),
       log,
     }),
     mcpCapability: createMcpCapability({ ...deps.mcp, ...events, log }),

@@ -1,18 +1,13 @@
 /**
- * Has a document read ahead by the language server, for the partner's retrieval mode. That uses the GPU like a turn, so it
- * queues with the turns; but nobody asked for it, so it gives its place away as soon as somebody else wants one, and goes on
- * when they are done. What the server has read of a group by then it still knows.
+ * Has a document read ahead by the language server, for the partner's retrieval mode. Whoever wants the place goes first, and
+ * what the server has read of a group by then it still knows.
  */
-import { randomUUID } from 'node:crypto'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { trevaneKmContextPrefix, type WarmupRequest } from '../../common/types/rag.ts'
 import type { Chat } from '../chat/chat.ts'
-import type { EventBus } from '../kernel/events/eventBus.ts'
-import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
+import { createSpareTime, type SpareTimeDeps } from '../kernel/orchestrator/spareTime.ts'
 
-interface ReadAheadDeps extends Pick<Chat, 'ensureChatBackendReady' | 'prefill'>, Pick<EventBus, 'onKernelEvent'> {
-  queue: Pick<Orchestrator, 'during' | 'turnQueueHolder'>
-}
+interface ReadAheadDeps extends Pick<Chat, 'ensureChatBackendReady' | 'prefill'>, SpareTimeDeps {}
 
 export type ReadAhead = ReturnType<typeof createReadAhead>
 
@@ -20,7 +15,8 @@ const CONVERSATION = 'trevane-km-warmup'
 const CANCELLED = 'Warmup cancelled'
 const LONGEST_GROUP_MS = 300_000
 
-export function createReadAhead({ queue, ensureChatBackendReady, prefill, onKernelEvent }: ReadAheadDeps) {
+export function createReadAhead({ ensureChatBackendReady, prefill, ...deps }: ReadAheadDeps) {
+  const inSpareTime = createSpareTime(deps)
   /** The one started last: that is what a cancel means. */
   let current: AbortController | undefined
 
@@ -32,7 +28,8 @@ export function createReadAhead({ queue, ensureChatBackendReady, prefill, onKern
     const left = [...groups]
     try {
       while (left.length > 0) {
-        await duringOnePlace(readiness !== undefined, cancel.signal, async (wanted) => {
+        const request = { conversationKey: CONVERSATION, needsGpu: readiness !== undefined }
+        await inSpareTime(request, cancel.signal, async (wanted) => {
           if (readiness) {
             await ensureChatBackendReady(readiness, { skipGpuAdmission: true, abortSignal: cancel.signal })
           }
@@ -55,23 +52,6 @@ export function createReadAhead({ queue, ensureChatBackendReady, prefill, onKern
       throw cancel.signal.aborted ? new Error(CANCELLED) : error
     } finally {
       if (current === cancel) current = undefined
-    }
-  }
-
-  /** `wanted` fires when somebody else waits for the place. */
-  async function duringOnePlace(needsGpu: boolean, signal: AbortSignal, work: (wanted: AbortSignal) => Promise<void>) {
-    const runId = `${CONVERSATION}-${randomUUID()}`
-    const wanted = new AbortController()
-    const stopListening = onKernelEvent((event) => {
-      if (event.type !== 'queue-event' || queue.turnQueueHolder() !== runId) return
-      const waits = event.kind === 'text' ? event.position !== undefined : event.action === 'enqueued'
-      if (waits && event.conversationKey !== CONVERSATION) wanted.abort()
-    })
-    try {
-      const request = { runId, conversationKey: CONVERSATION, needsGpu, joinsTurnQueue: true }
-      await queue.during(request, signal, () => work(wanted.signal))
-    } finally {
-      stopListening()
     }
   }
 

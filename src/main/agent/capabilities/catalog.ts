@@ -7,7 +7,8 @@ import type { AgentCapability } from './capability.ts'
 import { createDocumentSearchCapability, type DocumentSearchDeps } from './documentSearch.ts'
 import { createGameStudioCapabilities, type GameStudioDeps } from './gameStudio.ts'
 import { createMediaCapability, type MediaCapabilityDeps } from './media.ts'
-import { createMemoryCapability, type MemoryDeps } from './memory/memory.ts'
+import { createMemoryCapability } from './memory/memory.ts'
+import type { ReadingDeps } from './memory/reading.ts'
 import { createNotifyCapability } from './notify.ts'
 import { createWebCapability, type WebCapabilityDeps } from './web.ts'
 import { createWebDebugCapability, type WebDebugDeps } from './webDebug.ts'
@@ -18,7 +19,7 @@ export interface CatalogDeps
     DocumentSearchDeps,
     WebDebugDeps,
     GameStudioDeps,
-    MemoryDeps,
+    ReadingDeps,
     Pick<Notifier, 'sendNotification'> {
   webBrowser: WebCapabilityDeps
 }

@@ -116,6 +116,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     appData,
     workspace,
     events,
+    onKernelEvent: eventBus.onKernelEvent,
     lines,
     ends,
     configOf,

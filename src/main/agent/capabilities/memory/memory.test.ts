@@ -1,8 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
 import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
+import { createSpareTime, type InSpareTime } from '../../../kernel/orchestrator/spareTime.ts'
+import type { AgentModeDeps } from '../../agentMode.ts'
 import { answers, call, createAgentWorld } from '../../testing/agentWorld.ts'
 import { readLearnedSkills } from './learnedSkills.ts'
 import { createMemoryCapability } from './memory.ts'
@@ -18,13 +20,18 @@ afterAll(() => server.stop())
 const capabilities = ['memory']
 const log = { info() {}, warn() {}, error() {} }
 const emitActivity = vi.fn()
-const open = (appData?: string) =>
-  createAgentWorld({
+function open(appData?: string, changes: Partial<AgentModeDeps> = {}) {
+  const inSpareTime: InSpareTime = (...work) => spareTime(...work)
+  const world = createAgentWorld({
     server: () => server.baseUrl,
-    builtIn: [createMemoryCapability({ log, emitActivity })],
+    builtIn: [createMemoryCapability({ log, emitActivity, inSpareTime })],
     forgetDeletedSessions,
     ...(appData && { appData }),
+    ...changes,
   })
+  const spareTime = createSpareTime({ queue: world.orchestrator, onKernelEvent: world.onKernelEvent })
+  return world
+}
 const systemPrompt = async () =>
   JSON.stringify(((await server.requests()).at(-1)!.body as { messages: unknown[] }).messages[0])
 
@@ -86,6 +93,7 @@ test('after ten answers it reads them without long thoughts, and says what it do
     samplingParams: { top_k: 20, chat_template_kwargs: { enable_thinking: true, reasoning_effort: 'low' } },
   }
   await world.run(answers(...steps, '!say ok'), { capabilities, modelConfig })
+  await expect.poll(() => emitActivity.mock.calls.length).toBe(2)
   expect((await server.requests()).at(-1)!.body).toMatchObject({
     messages: [{ role: 'system', content: expect.stringContaining('You keep the memory') }, {}],
     top_k: 20,
@@ -98,15 +106,48 @@ test('after ten answers it reads them without long thoughts, and says what it do
   await world.shutdownAgentMode()
 })
 
-test('a longer session is read once more at its end', async () => {
-  const world = open()
-  const review = { add: [{ about: 'general', text: 'Run the tests first.' }] }
-  for (let turn = 0; turn < 6; turn += 1) await world.run('Go on', { capabilities })
-  const before = (await server.requests()).length
-  await world.run(`So\n!say ${JSON.stringify(review)}`, { capabilities })
+function generalNotes({ appData }: { appData: string }) {
+  const file = join(appData, 'pi/agent/memory/MEMORY.md')
+  return existsSync(file) && readFileSync(file, 'utf8')
+}
+const noteOf = (text: string) => `So\n!say ${JSON.stringify({ add: [{ about: 'general', text }] })}`
+
+test('what is unread at a session’s end is read after the next turn, and what was deleted never', async () => {
+  async function talk(world: ReturnType<typeof open>, sessionId: string) {
+    for (let turn = 0; turn < 6; turn += 1) await world.run('Go on', { capabilities, sessionId })
+    await world.run(noteOf(`Of ${sessionId}.`), { capabilities, sessionId })
+  }
+  const first = open()
+  await talk(first, 'one')
+  const asked = (await server.requests()).length
+  await first.shutdownAgentMode()
+  expect((await server.requests()).length).toBe(asked)
+
+  const next = open(first.appData)
+  await talk(next, 'two')
+  await next.deleteAgentSession('two')
+  await next.run('!say ok', { capabilities, sessionId: 'three' })
+  await expect.poll(next.orchestrator.turnQueueHolder).toBe(null)
+  expect(generalNotes(first)).toBe('- Of one.\n')
+  await next.shutdownAgentMode()
+})
+
+test('on a slow computer nobody waits for it, and it is done later', async () => {
+  let isSlow = true
+  const never = (signal?: AbortSignal | null) =>
+    new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
+  const world = open(undefined, {
+    createModelFetch: () => (request) =>
+      isSlow && request.body.includes('You keep the memory')
+        ? never(request.signal)
+        : fetch(`${server.baseUrl}/v1/chat/completions`, request),
+  })
+  for (let turn = 0; turn < 10; turn += 1) await world.run('Go on', { capabilities })
+  expect((await world.run(noteOf('It is slow.'), { capabilities })).text).toContain('It is slow.')
+  isSlow = false
+  await world.run('Go on', { capabilities })
+  await expect.poll(() => generalNotes(world)).toBe('- It is slow.\n')
   await world.shutdownAgentMode()
-  expect((await server.requests()).length).toBe(before + 2)
-  expect(readFileSync(join(world.appData, 'pi/agent/memory/MEMORY.md'), 'utf8')).toBe('- Run the tests first.\n')
 })
 
 test('learned skills are read from where they were written, the first of a name', () => {

@@ -6,19 +6,17 @@ import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { ExtensionAPI, ExtensionContext } from '@mariozechner/pi-coding-agent'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
-import { labelled } from '../../../../common/lib/codedTexts.ts'
 import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
 import type { Log } from '../../../observability/log.ts'
-import { loadAgentRuntime, type AgentRuntime } from '../../runtime/loadRuntime.ts'
+import { loadAgentRuntime } from '../../runtime/loadRuntime.ts'
 import { textResult, type AgentTool } from '../../tools/agentTool.ts'
 import type { AgentCapability, CapabilityHost } from '../capability.ts'
-import { whileShown, type ShownWorkDeps } from '../shownWork.ts'
 import { readLearnedSkills } from './learnedSkills.ts'
 import { createMemoryNotes, noteSubjects, type MemoryNotes, type NoteSubject } from './notes.ts'
+import { createReading, type ReadingDeps } from './reading.ts'
 import { createReviewer } from './review.ts'
 import { openSessionIndex, type SessionHit, type SessionIndex } from './sessionIndex.ts'
-
-type Messages = Parameters<AgentRuntime['convertToLlm']>[0]
+import { createUnreadSessions } from './unreadSessions.ts'
 
 const SOURCE = 'capabilities/memory'
 /** Each review is a model call on the user's own hardware. */
@@ -33,10 +31,7 @@ const SETTINGS = {
   correctionDetection: true,
   autoConsolidate: true,
 }
-const REVIEW_TAKES_MS = 30_000
-/** The limit for a review while the application ends, or another session waits. */
-const LAST_REVIEW_TAKES_MS = 8000
-const MANY_NOTES = 50
+const CONSOLIDATION_TAKES_MS = 30_000
 const CORRECTION = /^(no\b|nope|wrong|stop\b|actually|i said|i told you|don't|do not|never|always|not like)/i
 const SUBJECTS: Record<NoteSubject, string> = { general: 'In general', user: 'About the user', project: 'This project' }
 
@@ -47,12 +42,9 @@ const commands = [
   { command: '/memory-index-sessions', description: 'Index past sessions for search.' },
 ]
 
-export interface MemoryDeps extends ShownWorkDeps {
-  log: Log
-}
-
-export function createMemoryCapability(deps: MemoryDeps): AgentCapability {
+export function createMemoryCapability(deps: ReadingDeps): AgentCapability {
   const { log } = deps
+  const memory = { log, ...createReading(deps), live: new Map<string, number>() }
   return {
     id: 'memory',
     label: 'Persistent memory',
@@ -64,20 +56,25 @@ export function createMemoryCapability(deps: MemoryDeps): AgentCapability {
       if (skills.length > 0) log.info(`memory contributed ${skills.length} learned skill(s)`, SOURCE)
       return skills
     },
-    extend: (api, host) => extendSession(api, host, deps),
+    extend: (api, host) => extendSession(api, host, memory),
   }
 }
 
-function extendSession(api: ExtensionAPI, host: CapabilityHost, deps: MemoryDeps) {
-  const { log } = deps
+interface Memory extends ReturnType<typeof createReading> {
+  log: Log
+  /** The files of sessions that go on, with the answers after which they are worth reading. */
+  live: Map<string, number>
+}
+
+function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, readNext }: Memory) {
   const notes = createMemoryNotes(host.agentDir, host.workspaceDir)
   writeSettings(notes, host, log)
   /** As they stood when the session began: a prompt that changes makes a local server read everything again. */
   const remembered = describe(notes)
   let sessionIndex: Promise<SessionIndex> | undefined
-  let unread: Messages = []
-  let isCorrected = false
-  let ownFile = ''
+  const unread = createUnreadSessions(host.agentDir)
+  const end = new AbortController()
+  let file = ''
 
   async function sessions(): Promise<SessionIndex> {
     sessionIndex ??= openSessionIndex(host.agentDir)
@@ -86,48 +83,27 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, deps: MemoryDeps
     return index
   }
 
-  /** Never fails: a memory that isn't written costs nobody the turn. */
-  async function review({ model }: ExtensionContext, limitMs: number) {
-    const messages = unread
-    unread = []
-    isCorrected = false
-    try {
-      const reviewer = createReviewer(await loadAgentRuntime(host.agentDir), notes)
-      const signal = AbortSignal.timeout(limitMs)
-      await reviewer.review(model, messages, signal)
-      const isFull = noteSubjects.some((subject) => notes.read(subject).length >= MANY_NOTES)
-      if (SETTINGS.autoConsolidate && isFull) await reviewer.consolidate(model, signal)
-    } catch (error) {
-      log.warn(`memory review failed: ${extractMessage(error)}`, SOURCE)
-    }
-  }
-
-  const answersIn = (messages: Messages) => messages.filter(({ role }) => role === 'assistant').length
-
   api.on('before_agent_start', ({ prompt, systemPrompt }, { sessionManager }) => {
-    ownFile = basename(sessionManager.getSessionFile() ?? '')
-    isCorrected ||= SETTINGS.correctionDetection && CORRECTION.test(prompt.trim())
+    file = sessionManager.getSessionFile() ?? ''
+    const isCorrected = SETTINGS.correctionDetection && CORRECTION.test(prompt.trim())
+    live.set(file, isCorrected ? SETTINGS.flushMinTurns : SETTINGS.nudgeInterval)
     return { systemPrompt: `${systemPrompt}\n\n${remembered}` }
   })
-  api.on('agent_end', async ({ messages }, context) => {
-    unread = [...unread, ...messages]
+  api.on('agent_end', ({ messages }, { model }) => {
+    unread.add(file, host.workspaceDir, messages.filter(({ role }) => role === 'assistant').length)
     const last = messages.at(-1)
-    const isWhole = last?.role === 'assistant' && last.stopReason === 'stop'
-    const enough = isCorrected ? SETTINGS.flushMinTurns : SETTINGS.nudgeInterval
-    if (!isWhole || answersIn(unread) < enough) return
-    // The answer is there, and the agent still busy.
-    await whileShown(deps, host.sessionId, labelled('doing/remember'), () => review(context, REVIEW_TAKES_MS))
+    if (last?.role !== 'assistant' || last.stopReason !== 'stop') return
+    // The turn doesn't wait for it.
+    void readNext({ host, model, signal: end.signal }, (name) => live.get(name) ?? SETTINGS.flushMinTurns)
   })
-  api.on('session_before_compact', async (_event, context) => {
-    if (answersIn(unread) >= SETTINGS.flushMinTurns) await review(context, REVIEW_TAKES_MS)
-  })
-  api.on('session_shutdown', async (_event, context) => {
-    if (answersIn(unread) >= SETTINGS.flushMinTurns) await review(context, LAST_REVIEW_TAKES_MS)
+  api.on('session_shutdown', async () => {
+    end.abort()
+    live.delete(file)
     ;(await sessionIndex?.catch(() => undefined))?.close()
   })
 
   api.registerTool(rememberTool(notes))
-  api.registerTool(searchTool(async (query) => (await sessions()).search(query, ownFile)))
+  api.registerTool(searchTool(async (query) => (await sessions()).search(query, basename(file))))
 
   const answers: Record<string, (context: ExtensionContext) => Promise<string>> = {
     '/memory-insights': async () => describe(notes),
@@ -137,7 +113,7 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, deps: MemoryDeps
         .join('\n') || 'No procedures have been written down yet.',
     async '/memory-consolidate'({ model }) {
       const reviewer = createReviewer(await loadAgentRuntime(host.agentDir), notes)
-      const removed = await reviewer.consolidate(model, AbortSignal.timeout(REVIEW_TAKES_MS))
+      const removed = await reviewer.consolidate(model, AbortSignal.timeout(CONSOLIDATION_TAKES_MS))
       const count = Object.values(removed).reduce((sum, one) => sum + one, 0)
       return count > 0 ? `Memory is tidy: ${count} note(s) fewer.` : 'Memory is tidy already.'
     },
