@@ -284,6 +284,21 @@ test('what a preset needs is put in place before ComfyUI is started again', asyn
   expect(failing.service.currentStatus).toBe('running')
 })
 
+test.each([
+  ['still starts', 'starting', 'stopped', ['stop', 'node', 'start']],
+  ['is started by somebody else meanwhile', 'stopped', 'running', ['node', 'stop', 'start']],
+])('a node is loaded, also by a ComfyUI that %s', async (_, status, meanwhile, told) => {
+  const isCustomNodeInstalled = () => false
+  const installCustomNode = async () => {
+    runs.told.push('node')
+    runs.setStatus(meanwhile)
+  }
+  const runs = await createRuns({}, { customNodes: { isCustomNodeInstalled, installCustomNode } })
+  runs.service.currentStatus = status
+  await runs.artifact.startArtifactRun(payload({ ...dummyImage, requiredCustomNodes: ['owner/nodes'] }))
+  expect(runs.told).toEqual(told)
+})
+
 test('the next run waits for what a cancelled one installs', async () => {
   const installed = Promise.withResolvers<void>()
   const clock = createTestClock()
@@ -326,6 +341,13 @@ test('starts ComfyUI when it has to, and gives up as soon as that fails', async 
       error: `ComfyUI backend status: ${status}. main.py: error: no such argument`,
     })
   }
+})
+
+test('a run waits for a ComfyUI that is stopping, and starts it again', async () => {
+  const runs = await createRuns()
+  runs.service.currentStatus = 'stopping'
+  expect(await runs.artifact.startArtifactRun(payload(dummyImage))).toMatchObject({ state: 'completed' })
+  expect(runs.told).toEqual(['stop', 'start'])
 })
 
 test('a picture that the user must give is asked for before anything is started', async () => {

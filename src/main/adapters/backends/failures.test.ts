@@ -85,6 +85,18 @@ test.each([
   expect(lastWords(output.failureDetails('It was refused.'))).toBe(reason)
 })
 
+test('only what went wrong counts as an error in the log, whichever output a server writes to', async () => {
+  const seen: string[] = []
+  const note = (level: string) => (text: string) => void seen.push(`${level}: ${text}`)
+  const log = { info: note('info'), warn: note('warn'), error: note('error') }
+  for (const line of ['Volume Decoding:  47%', 'WARNING: old driver', 'RuntimeError: no driver']) {
+    const child = spawn(process.execPath, ['-e', 'process.stderr.write(process.argv[1])', line])
+    new StartupOutput('server', log).follow(child)
+    await once(child, 'close')
+  }
+  expect(seen).toEqual(['info: Volume Decoding:  47%', 'warn: WARNING: old driver', 'error: RuntimeError: no driver'])
+})
+
 /** In the words of uv, git, Node.js and Python. */
 test.each([
   ['install/no-connection', 'Failed to download uv.tar.gz from http://host: connect ECONNREFUSED 10.0.0.1:443'],

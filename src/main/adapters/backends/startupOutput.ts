@@ -36,7 +36,7 @@ export class StartupOutput {
     })
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.#capture('stderr', text)
-      this.#log.error(text, this.#name)
+      this.#log[levelOf(text)](text, this.#name)
     })
     child.on('error', (error) => {
       const text = `backend process ${this.#name} exited abruptly due to : ${error}`
@@ -71,4 +71,10 @@ export class StartupOutput {
       ...this.#watch.advice(),
     }
   }
+}
+
+/** Some servers write everything to their error output, also that all is well. */
+function levelOf(text: string): 'info' | 'warn' | 'error' {
+  if (/error|exception|traceback|critical|fatal|failed/i.test(text)) return 'error'
+  return /warn/i.test(text) ? 'warn' : 'info'
 }

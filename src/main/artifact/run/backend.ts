@@ -53,8 +53,13 @@ export async function installMissingRequirements(
   if (nodes.length + packages.length === 0 || run.hasEnded()) return
 
   run.setPhase('installing-components')
-  const wasRunning = service.currentStatus === 'running'
-  if (wasRunning) await service.stop()
+  // It reads its nodes only while it starts.
+  const stopIfInUse = async () => {
+    if (!['running', 'starting'].includes(service.currentStatus)) return false
+    await service.stop()
+    return true
+  }
+  const wasInUse = await stopIfInUse()
   // A download may take long and says nothing. The programs that do it give up by themselves when nothing comes.
   const headway = setInterval(run.touch, HEADWAY_MS)
   try {
@@ -65,7 +70,7 @@ export async function installMissingRequirements(
   } finally {
     clearInterval(headway)
     // Others may be using it, whatever became of the installation.
-    if (wasRunning) await restart(service)
+    if ((await stopIfInUse()) || wasInUse) await restart(service)
   }
 }
 
@@ -87,6 +92,8 @@ export async function startBackendAndWait(
   watch: WatchComfyStatus,
 ): Promise<string> {
   if (service.currentStatus === 'running') return service.baseUrl
+  // Nobody can start it before it has ended.
+  if (service.currentStatus === 'stopping') await abortable(service.stop(), run.ended)
   const { promise: running, resolve, reject } = Promise.withResolvers<string>()
   running.catch(() => {})
   const judge = (status: string) => {

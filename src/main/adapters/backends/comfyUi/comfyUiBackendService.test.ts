@@ -267,7 +267,7 @@ test('a GPU that PyTorch does not see leaves ComfyUI on the CPU', async () => {
   await install(service)
   writeFileSync(file('zmbx-variant.json'), '{"variant":"xpu"}')
   await service.detectDevices()
-  expect(service.comfyUiVariantName).toBe('cpu')
+  expect([service.comfyUiVariantName, service.devices.map(({ name }) => name)]).toEqual(['cpu', ['CPU']])
   vi.stubEnv('FAKE_TORCH_DEVICES', '0|Dravix A|GPU-AB\n1|Dravix B|')
   await service.detectDevices()
   expect(service.comfyUiVariantName).toBe('xpu')

@@ -65,6 +65,7 @@ import {
 
 const PROJECT = BACKENDS['comfyui-backend'].folder
 const ANY_DEVICE: InferenceDevice[] = [{ id: '*', name: 'Auto select device', selected: true }]
+const ONLY_CPU: InferenceDevice[] = [{ id: '*', name: 'CPU', selected: true }]
 /** A cold start of PyTorch may build the caches of the GPU's runtime first. */
 const XPU_PROBE_TIMEOUT_MS = 120_000
 
@@ -279,7 +280,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     this.#variant = this.#effectiveVariant
     if (!this.isSetUp && !existsSync(this.venvPythonPath)) this.devices = ANY_DEVICE
     else if (this.#variant === 'xpu') return this.#probeXpu()
-    else this.devices = this.#variant === 'cuda' ? await this.#findCudaDevices() : ANY_DEVICE
+    else this.devices = this.#variant === 'cuda' ? await this.#findCudaDevices() : ONLY_CPU
     this.updateStatus()
   }
 
@@ -311,7 +312,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
       )
       this.#variant = 'cpu'
       this.#usableXpuConfirmed = false
-      this.devices = ANY_DEVICE
+      this.devices = ONLY_CPU
     }
   }
 

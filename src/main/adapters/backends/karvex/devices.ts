@@ -111,9 +111,12 @@ export function devicesInLine(line: string): string[] | undefined {
     .filter(Boolean)
 }
 
+/** Ports of earlier runs, which are taken again: each is given out once. */
+const idlePorts: number[] = []
+
 /** It writes the list while it starts, and has done its work then. */
 async function askServer({ executable, tree, serverEnvironment, log, service }: DeviceDetection): Promise<string[]> {
-  const port = await findFreePort(57300, 57399)
+  const port = await findFreePort(57300, 57399, idlePorts.pop())
   const args = ['--config_path', '.', '--rest_port', String(port)]
   log.info(`Running device detection: ${executable} ${args.join(' ')}`, service)
   const child = spawnBackend(executable, args, {
@@ -138,6 +141,7 @@ async function askServer({ executable, tree, serverEnvironment, log, service }: 
     })
   } finally {
     await terminateProcessTree(child, { name: service, label: 'device detection', log })
+    idlePorts.push(port)
   }
 }
 

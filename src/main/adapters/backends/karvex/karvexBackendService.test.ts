@@ -236,3 +236,18 @@ test('removing it leaves the models', async () => {
   expect(existsSync(join(host.installRoot, 'models', 'LLM', 'karvex', CHAT.replace('/', '---')))).toBe(true)
   await expect(service.ensureBackendReadiness(CHAT)).rejects.toThrow('Karvex is not installed')
 })
+
+test('each start of a server takes the port that the one before has left', async () => {
+  const service = await installed()
+  await placeKarvexModel(host.installRoot, 'TTS', 'maker/voice')
+  const ports = new Set<string | undefined>()
+  for (const _ of ['first', 'second']) {
+    await service.startImageServer(IMAGE)
+    await service.startSpeechServer('maker/voice')
+    await service.stop()
+    await service.detectDevices()
+  }
+  for (const line of host.lines) ports.add(/--rest_port (\d+)/.exec(line)?.[1])
+  ports.delete(undefined)
+  expect(ports.size).toBe(3)
+})

@@ -36,6 +36,8 @@ const kinds = Object.keys(SERVER_KINDS) as ServerKind[]
 export class KsrvServers {
   readonly #options: KsrvServersOptions
   readonly #servers: Record<ServerKind, OnDemandServer<ServerWish>>
+  /** Each kind keeps its own: a port is given out once, and a range would soon be used up. */
+  readonly #ports: Partial<Record<ServerKind, number>> = {}
 
   constructor(options: KsrvServersOptions) {
     this.#options = options
@@ -135,7 +137,8 @@ export class KsrvServers {
     if (missing && !existsSync(folder)) throw new Error(`${missing} model directory not found: ${folder}`)
     const env = await environment()
     signal.throwIfAborted()
-    const port = ports ? await findFreePort(...ports) : await claimChatPort()
+    const port = ports ? await findFreePort(...ports, this.#ports[kind]) : await claimChatPort()
+    this.#ports[kind] = port
     return {
       port,
       executable,

@@ -76,6 +76,17 @@ test.each<[string, BackendStatus, BackendStatus, string | undefined, string[]]>(
   expect([await restartHubServices(), host.callsOf('startService').flat()]).toEqual([expected, started])
 })
 
+test('a service that still starts is stopped, too, before it gets the new hub', async () => {
+  const host = freshWindow({
+    getServices: () => [service('comfyui-backend', { status: 'starting' })],
+    stopService: () => 'stopped',
+    startService: () => 'running',
+  })
+  await useBackendServices().hydrateFromMain()
+  await restartHubServices()
+  expect(host.callsOf('stopService')).toEqual([['comfyui-backend']])
+})
+
 test('a mirror whose services didn’t start with it can be applied again', async () => {
   vi.spyOn(toast, 'error').mockImplementation(() => ({ hide: () => {} }))
   const host = freshWindow({

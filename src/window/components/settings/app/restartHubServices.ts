@@ -9,7 +9,9 @@ export async function restartHubServices(): Promise<MessageKey | undefined> {
   const installed = backends.info.filter(({ serviceName, isSetUp }) => isSetUp && HUB_SERVICES.includes(serviceName))
   // The answers count: the list may lag behind.
   const stopped = await Promise.all(
-    installed.map(({ serviceName, status }) => (status === 'running' ? backends.stopService(serviceName) : 'stopped')),
+    installed.map(({ serviceName, status }) =>
+      ['running', 'starting'].includes(status) ? backends.stopService(serviceName) : 'stopped',
+    ),
   )
   if (stopped.some((status) => status !== 'stopped')) return 'SETTINGS_MODEL_HUGGINGFACE_STOP_FAILED'
   const started = await Promise.all(installed.map(({ serviceName }) => backends.startService(serviceName)))
