@@ -9,8 +9,9 @@ import { fakeMessenger } from '../../testing/channels.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
 import '../../testing/partTexts.ts'
-import { standIn } from '../../testing/standIns.ts'
+import { pretend, standIn } from '../../testing/standIns.ts'
 import { useBackendServices } from '../backendServices.ts'
+import { useOpenChats } from '../chat/openChats.ts'
 import { useConfirmations } from '../confirmations.ts'
 import type { ModelDownloadCallbacks } from '../models/downloads/client.ts'
 import { modelDownloads } from '../models/downloads/modelDownloads.ts'
@@ -110,6 +111,22 @@ test('a yes from the phone downloads, and one message tells how far it is', asyn
     expect.stringContaining('✅ Download complete.'),
   ])
   expect([useConfirmations().pending, runs[0]!.names]).toEqual([[], ['own/x']])
+})
+
+test('what a chat at the computer needs is asked about in that chat, and the phone’s answer keeps its place', async () => {
+  const session = await open()
+  pretend(useOpenChats(), { isBusy: (key) => key === 'phone' })
+  const asked = (conversationKey?: string) =>
+    session.turns.during({ adapter: session.adapter }, () => session.downloadModels([X], { conversationKey }))
+  const places = () => useConfirmations().pending.map(({ conversationKey }) => conversationKey)
+  const declined = [asked('desk').catch(() => {})]
+  await expect.poll(places).toEqual(['desk'])
+  // A picture that is made at the computer has no conversation.
+  declined.push(asked().catch(() => {}))
+  await expect.poll(places).toHaveLength(2)
+  expect(places()).not.toContain('phone')
+  await session.say('no')
+  await Promise.all(declined)
 })
 
 test.each([

@@ -9,6 +9,7 @@ import type { ChannelAdapter } from '../../lib/channels/adapter.ts'
 import type { ChannelQuestion, ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
+import { useOpenChats } from '../chat/openChats.ts'
 import { fetchModelMeta, type ModelMeta } from '../models/downloads/client.ts'
 import { holdOpenDownloadQuestion, modelDownloads, throwUnlessDone } from '../models/downloads/modelDownloads.ts'
 import type { ModelDownloadWaiter } from '../models/downloads/queue.ts'
@@ -46,22 +47,35 @@ const lookUp = (models: readonly DownloadModelParam[]) => fetchModelMeta(models,
 const never = () => new Promise<never>(() => {})
 
 export function createModelRequests({ turns, questions, thread, questionChannel, adapterOf }: ModelRequestsOptions) {
-  /** For the turn that runs now. Settles when the models are there. */
+  /**
+   * Where the desktop asks, too. The main process lets others go ahead of a conversation that waits for its user, so what has
+   * none of its own may not ask in one that is being answered.
+   */
+  function placeOfCard(key: string | undefined): string {
+    return key ?? (useOpenChats().isBusy(thread()) ? crypto.randomUUID() : thread())
+  }
+
+  /** For the turn that runs now, or a chat at the computer meanwhile. Settles when the models are there. */
   async function downloadModels(
     models: DownloadModelParam[],
-    { skipConfirmation, signal }: { skipConfirmation?: boolean; signal?: AbortSignal } = {},
+    {
+      conversationKey,
+      skipConfirmation,
+      signal,
+    }: { conversationKey?: string; skipConfirmation?: boolean; signal?: AbortSignal } = {},
   ): Promise<void> {
     const turn = turns.current()
     if (!turn)
       throw failure('model/download-no-channel', 'A model download needs confirmation but no channel is active.')
-    const waiter = modelDownloads().waiter(thread())
+    const key = placeOfCard(conversationKey)
+    const waiter = modelDownloads().waiter(key)
     const leave = () => waiter.detach()
     let approved: DownloadModelParam[] = []
     signal?.addEventListener('abort', leave)
     try {
       if (signal?.aborted) leave()
       const uncovered = waiter.attach(models)
-      if (uncovered.length > 0) approved = await approve(turn, uncovered, waiter, skipConfirmation)
+      if (uncovered.length > 0) approved = await approve(turn, key, uncovered, waiter, skipConfirmation)
       await runHeadlessDownload({
         ...turn,
         models: approved,
@@ -83,6 +97,7 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
   /** Nothing when somebody else's yes brings them all. */
   async function approve(
     turn: RemoteTurn,
+    key: string,
     wanted: DownloadModelParam[],
     waiter: ModelDownloadWaiter,
     skipConfirmation = false,
@@ -109,7 +124,7 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
       closed.resolve(t('CHANNEL_QUESTION_CANCELLED_IN_APP'))
     })
     try {
-      const answer = await turns.requestDownloadConfirmation(turn, thread(), summary, closed.promise)
+      const answer = await turns.requestDownloadConfirmation(turn, key, summary, closed.promise)
       if (answer === true) return wanted
       if (answer === false) throw declined('remote model download declined')
       if (ended) throwUnlessDone(ended, () => declined('remote model download cancelled'))

@@ -85,7 +85,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const prepare = async () => {
       const key = threads.bringForward()
       const files = await takeImages(place, key, images)
-      if (files) await until(() => !useOpenChats().chats.get(key)?.isBusy.value)
+      if (files) await until(() => !useOpenChats().isBusy(key))
       return { key, files }
     }
     return turns.inLine(place, prepare, async ({ key, files }) => (files ? work(key, files) : undefined))

@@ -41,6 +41,7 @@ export const useOpenChats = defineStore('openChats', () => {
 
     /** What the user asked there and the thread doesn't hold: it waits for its model, or was given back. */
     promptOutside: (key: string): ZmbxUiMessage | undefined => promptsOutside(chats.get(key))[0],
+    isBusy: (key: string): boolean => chats.get(key)?.isBusy.value === true,
     isAnswering: (): boolean => [...chats.values()].some(({ isBusy }) => isBusy.value),
   }
 })

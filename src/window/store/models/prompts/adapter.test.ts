@@ -98,7 +98,9 @@ function openSession({ inView = Promise.resolve() } = {}) {
   const remoteTurnPort: RemoteTurnPort = {
     isActive: () => true,
     canAskChannelQuestion: () => true,
-    downloadModels: async (models, options) => void channel.log.push([namesOf(models), options?.skipConfirmation]),
+    async downloadModels(models, options) {
+      channel.log.push([namesOf(models), options?.conversationKey, options?.skipConfirmation])
+    },
     askDownloadQuestion(models, context) {
       channel.contexts.push(context)
       channel.log.push(`asks ${namesOf(models)}`)
@@ -226,7 +228,7 @@ test('a remote turn downloads in its own way; a spoken answer may skip the quest
   const remote = await download([X], 'phone', true)
   const spoken = await download([Y], answerDownloadKey('s'), true)
   expect([log, answers(remote), answers(spoken), shown(), runs[0].names]).toEqual([
-    [['x', true]],
+    [['x', 'phone', true]],
     [{ result: true }],
     waiting,
     '',

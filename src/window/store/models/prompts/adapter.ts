@@ -62,7 +62,9 @@ async function download(
     return downloadForTurn({ models, key, label: sessionLabel(key), ...progress })
   }
   const remote = isOfRemoteTurn(key) ? remoteTurnPort() : undefined
-  if (remote) return remote.downloadModels(models, { skipConfirmation, signal: progress.signal })
+  if (remote) {
+    return remote.downloadModels(models, { conversationKey: key, skipConfirmation, signal: progress.signal })
+  }
   if (key) return downloadForTurn({ models, key, label: t('MODEL_DOWNLOAD_FOR_CHAT'), ...progress })
   return downloadForPanel({ models, requestId, ...progress })
 }

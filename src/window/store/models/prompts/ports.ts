@@ -36,10 +36,10 @@ export interface DownloadQuestionContext {
 /** Of the Home Agent: turns that came from a channel, and questions there. */
 export interface RemoteTurnPort {
   isActive(): boolean
-  /** Asks in the turn's channel unless told not to, and settles with the download. */
+  /** Asks in the turn's channel unless told not to, and settles with the download. The key is of who needs the models. */
   downloadModels(
     models: DownloadModelParam[],
-    options?: { skipConfirmation?: boolean; signal?: AbortSignal },
+    options?: { conversationKey?: string; skipConfirmation?: boolean; signal?: AbortSignal },
   ): Promise<void>
   canAskChannelQuestion(): boolean
   askDownloadQuestion(models: DownloadModelParam[], context: DownloadQuestionContext): DownloadChannelQuestion
