@@ -341,6 +341,17 @@ test('while visitors use the computer, nothing of what the phone says gets there
   expect([engine.requests, said]).toEqual([[], [expect.stringContaining('Visitors are using this computer')]])
 })
 
+test.each(['', '/chat '])('an answer that was cut says so, also after “%s”', async (command) => {
+  const { hear, said, engine, wait, homeAgent } = await open()
+  await hear(`${command}Tell me a story`)
+  const key = homeAgent.activeRemoteConversationKey!
+  const messageMetadata = { cutOff: 'length' as const }
+  engine.say(key, ...answerChunks('turn1', 'Once upon').slice(0, -1), { type: 'finish', messageMetadata })
+  engine.end(key)
+  await wait(10)
+  expect(said).toEqual(['reply: Once upon', expect.stringContaining('The answer stops here')])
+})
+
 test('a failed turn is told, in words', async () => {
   const { hear, said, host } = await open()
   host.answer({ 'chat:submitTurn': () => ({ success: false, error: 'No <model> there' }) })

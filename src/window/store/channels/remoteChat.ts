@@ -2,7 +2,8 @@
 import { isCancellation } from '../../../common/lib/appErrors.ts'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { RemoteDocument, RemoteImage } from '../../../common/types/homeAgent.ts'
-import type { ToolMedia } from '../../../common/types/message.ts'
+import type { ToolMedia, ZmbxUiMessage } from '../../../common/types/message.ts'
+import { endNote } from '../../lib/chat/endNote.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { asModelPicture } from '../../lib/images/drawing.ts'
 import { fileToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
@@ -46,8 +47,17 @@ interface RemoteChatOptions {
 }
 
 export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium, speak }: RemoteChatOptions) {
-  /** Answers the turn's failure; a turn that was declined or stopped has none. */
-  async function runTurn(place: Place, key: string, text: string, files: Picture[]): Promise<unknown> {
+  const lastAnswer = (key: string) => threads.messagesOf(key).findLast(({ role }) => role === 'assistant')
+
+  /** What came of the turn; one that was declined or stopped has no failure, and maybe no answer. */
+  async function runTurn(place: Place, key: string, text: string, files: Picture[]) {
+    const before = lastAnswer(key)?.id
+    const failure = await tryTurn(place, key, text, files)
+    const message = lastAnswer(key)
+    return { failure, message: message?.id === before ? undefined : message }
+  }
+
+  async function tryTurn(place: Place, key: string, text: string, files: Picture[]): Promise<unknown> {
     const chat = useOpenAiCompatibleChat()
     const patience = setTimeout(() => {
       const label = queuedLabelOf(key)
@@ -106,33 +116,30 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
             await stream.end()
           },
         }
-        const failure = await turns.during(turn, () => runTurn(place, key, text, files))
-        return { stream, stopping, turn, failure }
+        return { stream, stopping, turn, ...(await turns.during(turn, () => runTurn(place, key, text, files))) }
       }),
     )
     if (!ended) return
-    const { stream, stopping, turn, failure } = ended
+    const { stream, stopping, turn, failure, message } = ended
     if (!isHomeAgentActive()) {
       // Nobody listens any more; what is on its way still arrives.
       return void stream.flush().catch((error) => reportSilently('homeAgent: ending an answer failed', error))
     }
     const said = stream.text()
     await stream.flush()
-    if (stopping.isStopped()) await reply(place, t('ANSWER_STOPPED'))
-    else if (failure) await tellFailure(turn, failure)
-    else if (said && fromVoice) await speak(place, said)
+    if (stopping.isStopped()) return void (await reply(place, t('ANSWER_STOPPED')))
+    if (failure) return tellFailure(turn, failure)
+    await tellCut(place, message)
+    if (said && fromVoice) await speak(place, said)
   }
 
   /** The answer as one message, without what tools made. */
   async function answerWhole(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
     await whileTyping(place, async () => {
       const ended = await inTurn(place, images, async (key, files) => {
-        const before = lastAnswer(key)?.id
         const stopping = stoppable(key)
         const turn: RemoteTurn = { ...place, stop: stopping.stop }
-        const failure = await turns.during(turn, () => runTurn(place, key, text, files))
-        const message = lastAnswer(key)
-        return { stopping, turn, failure, message: message?.id === before ? undefined : message }
+        return { stopping, turn, ...(await turns.during(turn, () => runTurn(place, key, text, files))) }
       })
       if (!ended || !isHomeAgentActive()) return
       const { stopping, turn, failure, message } = ended
@@ -140,11 +147,10 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
       if (failure) return tellFailure(turn, failure)
       const said = message?.parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
       if (said) await replyMarkdown(place, said)
+      await tellCut(place, message)
       if (said && fromVoice) await speak(place, said)
     })
   }
-
-  const lastAnswer = (key: string) => threads.messagesOf(key).findLast(({ role }) => role === 'assistant')
 
   /** Documents aren't read at once: the thread searches them from now on. */
   async function takeDocuments(place: Place, documents: RemoteDocument[]): Promise<void> {
@@ -198,6 +204,12 @@ function stoppable(key: string) {
 /** Whoever declined a download has read so already. */
 async function tellFailure(turn: RemoteTurn, failure: unknown): Promise<void> {
   if (!isCancellation(failure) && !turn.isTold) await relayTurnError(turn, failure)
+}
+
+/** An answer that stops in the middle looks complete, or broken. */
+async function tellCut(place: Place, answer: ZmbxUiMessage | undefined): Promise<void> {
+  const note = endNote(answer?.metadata, useTextInference().canRaiseContextSize)
+  if (note) await reply(place, escapeHtml(note))
 }
 
 async function addDocument(key: string, name: string, base64: string): Promise<boolean> {
