@@ -48,6 +48,15 @@ test('what nobody heard arrives once, also when the phone has ended the page mea
   expect([await page.locator('article.mine').count(), await collect()]).toEqual([1, []])
 })
 
+test('a picture that the phone can’t read is one all the same: the computer may know it, or says why not', async () => {
+  const { page } = phone
+  const buffer = Buffer.from('ftypheic')
+  await page.locator('#files').setInputFiles({ name: 'house.heic', mimeType: 'image/heic', buffer })
+  await phone.say('What house is this?')
+  await page.locator('article.mine:not(.sending)').getByRole('link', { name: 'house.heic' }).waitFor()
+  expect(await collect()).toMatchObject([{ text: 'What house is this?', images: [{ mime: 'image/heic' }] }])
+})
+
 test('a tap that nobody heard goes again, unless its owner has changed their mind', async () => {
   const { page } = phone
   const buttons = [

@@ -153,14 +153,17 @@ test('Telegram: pictures, recordings, documents, replies and taps arrive; what c
   telegram.say('', 42, { voice: { file_id: 'voice', mime_type: 'audio/ogg' } })
   const document = { file_id: 'plan', file_name: 'plan.pdf', mime_type: 'application/pdf' }
   telegram.say('', 42, { document, caption: 'Read this', reply_to_message: { message_id: 7 } })
+  const moving = { file_id: 'small', mime_type: 'image/gif' }
+  telegram.say('', 42, { document: moving, animation: moving, caption: 'What moves?' })
   telegram.say('', 42, { video: { file_id: 'film' } })
   await send('keyboard', { text: 'Sure?', buttons: [[{ text: 'Yes', callback_data: 'confirm:a:yes' }]] })
   telegram.tap('Yes')
   const base64 = (text: string) => Buffer.from(text).toString('base64')
-  expect(await collect(service, 'telegram', 5)).toMatchObject([
+  expect(await collect(service, 'telegram', 6)).toMatchObject([
     { chat_id: '42', text: '[image]', images: [{ mime: 'image/jpeg', data_base64: base64('large') }] },
     { audio: [{ mime: 'audio/ogg', data_base64: base64('voice') }] },
     { text: 'Read this', reply_to: '7', documents: [{ filename: 'plan.pdf', data_base64: base64('plan') }] },
+    { text: 'What moves?', images: [{ mime: 'image/gif', data_base64: base64('small') }] },
     { refused: expect.stringContaining('voice message') as string },
     { callback: 'confirm:a:yes' },
   ])
@@ -399,12 +402,17 @@ test('Slack: commands, taps and files; strangers and the bot itself aren’t hea
   slack.say('to all', slack.owner, { subtype: 'thread_broadcast', thread_ts: '1.5' })
   slack.command('/imggen', 'a fox')
   slack.tap('imgGen:cancel')
-  slack.say('', slack.owner, { subtype: 'file_share', files: [slack.addFile('fox.png', 'fox')] })
-  expect(await collect(service, 'slack', 4)).toMatchObject([
+  for (const mimetype of ['image/png', 'image/heic']) {
+    slack.say('', slack.owner, { subtype: 'file_share', files: [{ ...slack.addFile('fox', 'fox'), mimetype }] })
+  }
+  expect(await collect(service, 'slack', 5)).toMatchObject([
     { text: 'to all', reply_to: '1.5' },
     { text: '/imggen a fox', channel: 'D0OWNER' },
     { callback: 'imgGen:cancel' },
-    { text: '[image]', images: [{ mime: 'image/png', data_base64: Buffer.from('fox').toString('base64') }] },
+    ...['image/png', 'image/heic'].map((mime) => ({
+      text: '[image]',
+      images: [{ mime, data_base64: Buffer.from('fox').toString('base64') }],
+    })),
   ])
 })
 

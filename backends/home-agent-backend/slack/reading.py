@@ -92,7 +92,7 @@ def to_message(said: dict[str, Any], conversation: str, download: Callable[[str]
 
 def _kind(file: dict[str, Any]) -> str | None:
     mime = file.get('mimetype') or ''
-    if mime in ('image/jpeg', 'image/png', 'image/webp'):
+    if mime.startswith('image/'):
         return 'images'
     if mime.startswith('audio/') or (mime.startswith('video/') and str(file.get('name', '')).startswith('audio_message')):
         return 'audio'

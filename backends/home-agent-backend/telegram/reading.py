@@ -9,7 +9,6 @@ from markup import units
 from outbox import Busy
 from telegram.api import TelegramError
 
-IMAGE_TYPES = ('image/jpeg', 'image/png', 'image/webp')
 TOO_LARGE = "That file is too large for Telegram's bots, which can read up to 20 MB."
 NOT_READ = 'That file could not be read. Send it again.'
 UNREADABLE = "I can't read that kind of message. Send text, a picture, a voice message or a document."
@@ -63,7 +62,7 @@ def read_update(update: dict[str, Any], download: Callable[[str], bytes]) -> Mes
         found['refused'] = TOO_LARGE if error.says('too big') else NOT_READ
     except (OSError, Busy):
         found['refused'] = NOT_READ
-    if any(kind in message for kind in UNREADABLE_KINDS):
+    if 'images' not in found and any(kind in message for kind in UNREADABLE_KINDS):
         found['refused'] = UNREADABLE
     if 'images' in found:
         found.setdefault('text', '[image]')
@@ -100,9 +99,12 @@ def _files(message: dict[str, Any], download: Callable[[str], bytes]) -> Message
         return {'images': [content(photo[-1], 'image/jpeg')]}
     if voice := message.get('voice') or message.get('audio'):
         return {'audio': [content(voice, voice.get('mime_type') or 'audio/ogg')]}
-    if 'animation' in message or not (document := message.get('document')):
+    if not (document := message.get('document')):
         return {}
     mime = document.get('mime_type') or 'application/octet-stream'
-    if mime in IMAGE_TYPES:
+    # The application looks at the picture itself, and says what it can't read.
+    if mime.startswith('image/'):
         return {'images': [content(document, mime)]}
+    if 'animation' in message:
+        return {}
     return {'documents': [{'filename': document.get('file_name') or '', **content(document, mime)}]}

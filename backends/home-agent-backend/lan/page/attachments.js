@@ -1,6 +1,6 @@
 /** What goes with the next message. It is read while its writer still writes, so that nobody waits for a photo to get smaller. */
 import { t } from './language.js'
-import { drawMedium, readFile } from './media.js'
+import { drawMedium, kindOf, readFile } from './media.js'
 import { element, icon } from './words.js'
 
 /** How the computer calls a kind, and how it is drawn. */
@@ -14,7 +14,7 @@ export function createAttachments(input, place) {
       const content = readFile(file)
       // Whether it can be read matters only when it goes.
       content.catch(() => {})
-      attached.push({ content, kind: kindOf(file.type), name: file.name, url: URL.createObjectURL(file) })
+      attached.push({ content, kind: kindOf(file), name: file.name, url: URL.createObjectURL(file) })
     }
     input.value = ''
     show()
@@ -60,5 +60,3 @@ export function drawAttached(message) {
     }),
   )
 }
-
-const kindOf = (type) => (type.startsWith('image/') ? 'images' : type.startsWith('audio/') ? 'audio' : 'documents')

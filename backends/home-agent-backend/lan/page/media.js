@@ -45,10 +45,13 @@ function player(url) {
   return element('p', { className: 'player' }, button, at, time)
 }
 
-/** As the channel takes it: under which name, and its content. A picture that the browser can't read is a document like others. */
+/** How the computer calls such a file. */
+export const kindOf = ({ type }) => (type.startsWith('image/') ? 'images' : type.startsWith('audio/') ? 'audio' : 'documents')
+
+/** As the channel takes it: under which name, and its content. The computer may read a picture that this browser can't. */
 export async function readFile(file) {
-  const picture = file.type.startsWith('image/') ? await smaller(file).catch(() => undefined) : undefined
-  const kind = picture ? 'images' : file.type.startsWith('audio/') ? 'audio' : 'documents'
+  const kind = kindOf(file)
+  const picture = kind === 'images' ? await smaller(file).catch(() => undefined) : undefined
   const content = picture ?? file
   const data = await new Promise((resolve, reject) => {
     const reader = new FileReader()
@@ -58,7 +61,7 @@ export async function readFile(file) {
   })
   const mime = content.type || 'application/octet-stream'
   const data_base64 = data.slice(data.indexOf(',') + 1)
-  return { kind, file: { mime, data_base64, ...(kind === 'documents' && { filename: file.name }) } }
+  return { kind, file: { mime, data_base64, ...(!picture && kind !== 'audio' && { filename: file.name }) } }
 }
 
 /** By way of an element, which turns the picture as the camera was held; not every phone's browser can do so otherwise. */

@@ -466,6 +466,8 @@ test('documents become the thread’s knowledge, and a picture needs a model tha
     'reply: ⚠️ “scan.pdf” holds no text. Scanned pages need text recognition first.',
     expect.stringMatching(/^reply: ⚠️ Couldn't add 1 file\. Supported types: /),
   ])
+  await hear({ text: 'What does it say?', documents: [file('plan.exe')] })
+  expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining("Couldn't add 1 file"), []])
   await hear({ text: '[image]', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
   expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('does not support images'), []])
   const { startTurn } = chat

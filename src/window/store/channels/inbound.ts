@@ -176,8 +176,9 @@ export function createInbound(options: InboundOptions) {
       }
     }
     if (documents.length > 0) {
-      await chat.takeDocuments(place, documents)
-      if (!text.trim() && pictures.length === 0) return
+      const hasAny = await chat.takeDocuments(place, documents)
+      // Answered without what it is about, a question seems to have been understood.
+      if (!hasAny || (!text.trim() && pictures.length === 0)) return
     }
     const said = { images: pictures, fromVoice: audio.length > 0 }
     if (await command(place, text, said)) return

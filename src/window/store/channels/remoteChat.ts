@@ -152,8 +152,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     })
   }
 
-  /** Documents aren't read at once: the thread searches them from now on. */
-  async function takeDocuments(place: Place, documents: RemoteDocument[]): Promise<void> {
+  /** Documents aren't read at once: the thread searches them from now on. False: it has none of them, and the channel read why. */
+  async function takeDocuments(place: Place, documents: RemoteDocument[]): Promise<boolean> {
     const key = threads.bringForward()
     const [added, refused, complaints]: [string[], string[], string[]] = [[], [], []]
     await whileTyping(place, async () => {
@@ -185,6 +185,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
         }),
       )
     }
+    return added.length > 0
   }
 
   return { answer, answerWhole, takeDocuments }
