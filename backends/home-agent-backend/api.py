@@ -84,9 +84,9 @@ def _send(channel: Channel, wanted: list[str], payload: dict[str, object]) -> Re
     return json_response({'error': f'No such call: {"/".join(wanted)}'}, 404)
 
 
-def _configure(channel: Channel, payload: dict[str, object]) -> dict[str, str]:
+def _configure(channel: Channel, payload: dict[str, object]) -> dict[str, object]:
     fields = {name: str(value) for name, value in payload.items() if value is not None}
     try:
-        return {'status': channel.configure(fields)}
+        return {'status': channel.configure(fields), **({'hasLost': True} if channel.has_lost() else {})}
     except ChannelRefused as error:
         return {'status': 'error', 'error': str(error)}

@@ -54,6 +54,10 @@ class Channel(ABC):
         """Of a channel that runs, and still doesn't reach whom it should."""
         return ''
 
+    def has_lost(self) -> bool:
+        """Whether something still waited for its connection when the last run ended. Told once."""
+        return False
+
     @abstractmethod
     def send(self, action: str, payload: Payload) -> Payload:
         """Answers how the message can be named later."""

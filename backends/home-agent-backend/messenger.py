@@ -8,6 +8,7 @@ from typing import ClassVar
 from channel import Channel, ChannelRefused, Fields, Payload, Person, Trouble
 from inbox import Inbox
 from outbox import Outbox
+from store import Store
 
 LONGEST_PAUSE = 60
 MOST_PEOPLE = 10
@@ -17,16 +18,17 @@ LONGEST_QUOTE = 60
 class Bot(ABC):
     """One set of tokens. Without an owner it only learns who writes to it."""
 
-    def __init__(self, tokens: tuple[str, ...], owner: str, inbox: Inbox) -> None:
+    def __init__(self, tokens: tuple[str, ...], owner: str, inbox: Inbox, store: Store) -> None:
         self.tokens = tokens
         self.owner = owner
         self._people: dict[str, Person] = {}
         # What keeps it from running until it gets other tokens.
         self.failure = ''
         self.failure_code = ''
-        self.outbox = Outbox()
+        self.outbox = Outbox(lambda is_owing: store.set(owing=is_owing))
         self.stopped = Event()
         self._inbox = inbox
+        self._store = store
 
     def meet(self, person: str, name: str, text: str) -> None:
         """Anybody can find a bot and write to it: only the user can tell who of them is the owner."""
@@ -69,9 +71,11 @@ class Messenger(Channel):
     owner_field: ClassVar[str]
     _bot: Bot | None = None
 
-    def __init__(self, inbox: Inbox) -> None:
+    def __init__(self, inbox: Inbox, store: Store) -> None:
         super().__init__(inbox)
+        self._store = store
         self._lock = Lock()
+        self._has_lost = bool(store.get('owing', False))
 
     @abstractmethod
     def start(self, tokens: tuple[str, ...], owner: str) -> Bot: ...
@@ -106,6 +110,12 @@ class Messenger(Channel):
 
     def trouble(self) -> Trouble:
         return self._bot.trouble() if self._bot else ''
+
+    def has_lost(self) -> bool:
+        has_lost, self._has_lost = self._has_lost, False
+        if has_lost:
+            self._store.set(owing=False)
+        return has_lost
 
     def flush(self) -> None:
         if self._bot:

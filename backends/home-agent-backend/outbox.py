@@ -8,7 +8,7 @@ from collections.abc import Callable
 from concurrent.futures import Future, ThreadPoolExecutor
 from threading import Condition
 from time import monotonic
-from typing import TypeVar
+from typing import Any, TypeVar
 
 from internet import NoAnswer, NotSent
 
@@ -33,8 +33,11 @@ class Busy(Exception):
 
 
 class Outbox:
-    def __init__(self) -> None:
+    def __init__(self, on_owing: Callable[[bool], object] = lambda _: None) -> None:
+        """`on_owing` hears whether something waits for its connection that its sender takes for sent."""
         self._worker = ThreadPoolExecutor(1)
+        self._on_owing = on_owing
+        self._owed: set[Future[Any]] = set()
         # Until when the message in hand is tried.
         self._end = 0.0
         self._changed = Condition()
@@ -65,7 +68,10 @@ class Outbox:
             if task.done():
                 raise
             if later is not None:
-                task.add_done_callback(_log_failure)
+                with self._changed:
+                    self._owed.add(task)
+                    self._on_owing(True)
+                task.add_done_callback(self._settle)
                 return later
             task.cancel()
             raise NotSent('The connection has been away for too long') from None
@@ -123,6 +129,13 @@ class Outbox:
 
         return self._worker.submit(work)
 
+    def _settle(self, task: Future[Any]) -> None:
+        if not task.cancelled() and (error := task.exception()):
+            logging.warning('A message that came late was not taken: %s', error)
+        with self._changed:
+            self._owed.discard(task)
+            self._on_owing(bool(self._owed))
+
     def _wake(self) -> None:
         with self._changed:
             self._changed.notify_all()
@@ -131,8 +144,3 @@ class Outbox:
         with self._changed:
             before = self._flushes
             self._changed.wait_for(lambda: self._is_closed or (until_flush and self._flushes != before), seconds)
-
-
-def _log_failure(task: Future[Result]) -> None:
-    if not task.cancelled() and (error := task.exception()):
-        logging.warning('A message that came late was not taken: %s', error)

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -301,7 +301,8 @@ test('an answer outlives a connection that is away for longer than the applicati
 import outbox
 from internet import NotSent
 outbox.PATIENCE = 0.2
-box, sent, is_up = outbox.Outbox(), [], False
+owing = []
+box, sent, is_up = outbox.Outbox(owing.append), [], False
 def say(text):
     def send():
         if not is_up:
@@ -315,10 +316,24 @@ try:
 except NotSent:
     is_up = True
 box.flush()
-print(box.deliver(say('next')), sent)
+print(box.deliver(say('next')), sent, owing)
 `
   const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd: folder, env: withShared })
-  expect(stdout.split(/\r?\n/)).toEqual(['later later', "next ['answer', 'picture', 'next']", ''])
+  expect(stdout.split(/\r?\n/)).toEqual([
+    'later later',
+    "next ['answer', 'picture', 'next'] [True, True, True, False]",
+    '',
+  ])
+})
+
+test('what still waited for its connection when the service ended is told by the next one, once', async () => {
+  writeFileSync(join(state, 'telegram.json'), '{"owing": true}')
+  const service = await start()
+  const configure = () => json(service.call('/channel/telegram/config', { token: telegram.token, chatId: '42' }))
+  expect([await configure(), await configure()]).toEqual([
+    { status: 'started', hasLost: true },
+    { status: 'already_running' },
+  ])
 })
 
 test('a message that comes while a full inbox is collected is there for the next time', async () => {

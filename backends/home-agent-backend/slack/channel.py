@@ -33,9 +33,8 @@ class SlackChannel(Messenger):
     owner_field = 'userId'
 
     def __init__(self, api_base: str, store: Store) -> None:
-        super().__init__(Inbox(self._handed_over))
+        super().__init__(Inbox(self._handed_over), store)
         self._api_base = api_base
-        self._store = store
 
     def start(self, tokens: tuple[str, ...], owner: str) -> Bot:
         return SlackBot(self._api_base, tokens, owner, self.inbox, self._store)
@@ -52,10 +51,9 @@ class SlackChannel(Messenger):
 
 class SlackBot(Bot):
     def __init__(self, api_base: str, tokens: tuple[str, ...], user: str, inbox: Inbox, store: Store) -> None:
-        super().__init__(tokens, user, inbox)
+        super().__init__(tokens, user, inbox, store)
         self._api, self._app = (SlackApi(api_base, token) for token in tokens)
         self._sender = Sender(self._api, self.outbox)
-        self._store = store
         self._conversation = ('', '')
         self._known: dict[str, None] = dict.fromkeys(store.get('known', []))
         self._said: Queue[dict[str, Any] | None] = Queue()

@@ -41,9 +41,8 @@ class TelegramChannel(Messenger):
     owner_field = 'chatId'
 
     def __init__(self, api_base: str, store: Store) -> None:
-        super().__init__(Inbox(self._handed_over))
+        super().__init__(Inbox(self._handed_over), store)
         self._api_base = api_base
-        self._store = store
 
     def start(self, tokens: tuple[str, ...], owner: str) -> Bot:
         return TelegramBot(TelegramApi(self._api_base, *tokens), tokens, owner, self.inbox, self._store)
@@ -55,10 +54,9 @@ class TelegramChannel(Messenger):
 
 class TelegramBot(Bot):
     def __init__(self, api: TelegramApi, tokens: tuple[str, ...], chat_id: str, inbox: Inbox, store: Store) -> None:
-        super().__init__(tokens, chat_id, inbox)
+        super().__init__(tokens, chat_id, inbox, store)
         self._sender = Sender(api, self.outbox)
         self._api = api
-        self._store = store
         self._conflicts: list[float] = []
         Thread(target=self._listen, daemon=True).start()
 

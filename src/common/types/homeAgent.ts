@@ -28,6 +28,13 @@ export interface ChannelPrefsFlags {
   enabled: boolean
 }
 
+export interface ChannelStart {
+  status: string
+  error?: string
+  /** Something still waited for its connection when the service last ended, and will never arrive. */
+  hasLost?: true
+}
+
 /** Somebody who has written to a bot, as the user knows them again. */
 export interface ChannelPerson {
   id: string

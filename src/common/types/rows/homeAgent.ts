@@ -4,6 +4,7 @@ import type {
   ChannelKind,
   ChannelPrefsFlags,
   ChannelSendAction,
+  ChannelStart,
   HomeAgentInboundMessage,
 } from '../homeAgent.ts'
 import { invoke, lockable, withOptions, type IpcMutationResult, type IpcOkWith, type IpcRow } from '../rows.ts'
@@ -43,10 +44,10 @@ export const homeAgentRows = {
     owner: 'homeAgent',
     member: 'homeAgent.channel.test',
   }),
-  'channel:inject': withOptions(
-    invoke<[kind: ChannelKind, config: ChannelFields], { status: string; error?: string }>(),
-    { owner: 'homeAgent', member: 'homeAgent.channel.inject' },
-  ),
+  'channel:inject': withOptions(invoke<[kind: ChannelKind, config: ChannelFields], ChannelStart>(), {
+    owner: 'homeAgent',
+    member: 'homeAgent.channel.inject',
+  }),
   'channel:detectIdentity': withOptions(invoke<[kind: ChannelKind, config: ChannelFields], ChannelIdentity>(), {
     owner: 'homeAgent',
     member: 'homeAgent.channel.detectIdentity',

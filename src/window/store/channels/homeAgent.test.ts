@@ -36,6 +36,8 @@ async function open({
   services = [service('llamacpp-backend'), own] as ApiServiceInformation[],
   /** Of an earlier window. */
   kept = '{}',
+  /** An answer that the service had taken. */
+  hasLost = false,
   /** Agents that never got what was said to them. */
   lostAnswers = [] as HeldAnswerNote[],
 } = {}) {
@@ -55,7 +57,7 @@ async function open({
       'channel:savePrefs': () => ({ success: true }),
       'channel:saveConfig': () => ({ success: true }),
       'channel:clearConfig': () => undefined,
-      'channel:inject': () => ({ status: 'ok' }),
+      'channel:inject': () => ({ status: 'ok', ...(hasLost && { hasLost }) }),
       'channel:poll': () => waiting.splice(0),
       'channel:send'(_kind, action, { text, ...payload }) {
         if (action !== 'typing') said.push(`${action}: ${text ?? JSON.stringify(payload)}`)
@@ -259,6 +261,24 @@ test('when the application ends, the half answer stays and whoever waits hears s
   const next = await open({ kept: atSuddenEnd })
   await next.wait(9000)
   expect(next.said).toEqual([stopped])
+})
+
+test('whoever waits while the network is away hears after the next start that the application was closed', async () => {
+  const { hear, host, homeAgent, wait } = await open()
+  await hear('Is the oven off?')
+  host.answer({ 'channel:send': () => ({ success: false, error: 'No connection' }) })
+  await Promise.all([homeAgent.sayGoodbye(), wait(100)])
+  await wait(5000)
+
+  const next = await open({ kept: localStorage.getItem('homeAgent')! })
+  await next.wait(9000)
+  expect(next.said).toEqual(['post: ⏹ Stopped — Zembrix closed.'])
+
+  // The service had taken the answer, and waited for its connection when it ended.
+  const last = await open({ hasLost: true })
+  await last.wait(9000)
+  expect(last.said).toEqual(next.said)
+  expect(localStorage.getItem('homeAgent')).toContain('"unanswered":{}')
 })
 
 test('a close that may be refused ends no message, a reload does', async () => {

@@ -198,7 +198,8 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     const identity = config[identityField] || channelPrefs.value[kind].identity
     const fields = { ...config, kind, ...(identity && { [identityField]: identity }) }
     try {
-      const { status, error } = await hostApi.homeAgent.channel.inject(kind, fields)
+      const { status, error, hasLost } = await hostApi.homeAgent.channel.inject(kind, fields)
+      if (hasLost) unanswered.addLost(kind)
       if (status !== 'error') {
         if (channels.value[kind].active) inbound.tellWhatWasLost(adapters[kind])
         return
@@ -311,10 +312,9 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   async function sayGoodbye(): Promise<void> {
     answers.applicationCloses()
     const told = closeMessages()
-    for (const kind of usableChannels) {
-      inbound.forget(kind)
-      if (told.has(kind)) unanswered.clear(kind)
-    }
+    for (const kind of usableChannels) if (told.has(kind)) unanswered.clear(kind)
+    unanswered.applicationCloses()
+    usableChannels.forEach(inbound.forget)
     await turns.endAll()
     await Promise.all(usableChannels.map((kind) => unanswered.tellWaiting(adapters[kind])))
     await allSent()

@@ -16,8 +16,13 @@ export function setUpUnanswered(storageKey: string) {
   persistPick(storageKey, { unanswered })
   const lost = { ...unanswered.value }
   const hearing = new Set<ChannelKind>()
+  let isClosing = false
 
   function clear(kind: ChannelKind): void {
+    if (!isClosing) forget(kind)
+  }
+
+  function forget(kind: ChannelKind): void {
     delete lost[kind]
     delete unanswered.value[kind]
   }
@@ -37,10 +42,17 @@ export function setUpUnanswered(storageKey: string) {
     add: (kind: ChannelKind, meta: InboundMeta = {}) => void (unanswered.value[kind] = meta),
     /** Everybody who has written there since the start has an answer. */
     allAnswered(kind: ChannelKind): void {
-      if (unanswered.value[kind] !== lost[kind]) delete unanswered.value[kind]
+      if (!isClosing && unanswered.value[kind] !== lost[kind]) delete unanswered.value[kind]
     },
     /** Nobody waits there any more. */
     clear,
+    /** An answer that the window took for sent went with the service. */
+    addLost(kind: ChannelKind): void {
+      unanswered.value[kind] ??= {}
+      lost[kind] ??= unanswered.value[kind]
+    },
+    /** From now on nothing ends in an answer, and only who has been told waits no longer. */
+    applicationCloses: () => void (isClosing = true),
     /** Whom the last end of the application surprised. A channel that doesn't take it yet hears it the next time. */
     async tellLost(adapter: ChannelAdapter): Promise<void> {
       const { kind } = adapter
@@ -57,8 +69,7 @@ export function setUpUnanswered(storageKey: string) {
     /** Whoever waits now. */
     async tellWaiting(adapter: ChannelAdapter): Promise<void> {
       const meta = unanswered.value[adapter.kind]
-      clear(adapter.kind)
-      if (meta) await tell(adapter, meta)
+      if (meta && (await tell(adapter, meta))) forget(adapter.kind)
     },
   }
 }

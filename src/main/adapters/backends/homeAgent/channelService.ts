@@ -7,6 +7,7 @@ import type {
   ChannelKind,
   ChannelPerson,
   ChannelSendAction,
+  ChannelStart,
   HomeAgentInboundMessage,
 } from '../../../../common/types/homeAgent.ts'
 import type { IpcOkWith } from '../../../../common/types/rows.ts'
@@ -26,6 +27,7 @@ interface ServiceAnswer {
   ts?: string
   channel?: string
   message_id?: number
+  hasLost?: true
 }
 
 /** In seconds. A message is handed over the moment it comes, and nobody is woken for nothing meanwhile. */
@@ -53,7 +55,7 @@ export function createChannelService(getService: () => ApiService | undefined) {
   return {
     isRunning: () => running() !== undefined,
 
-    async channelSetConfig(kind: ChannelKind, fields: ChannelFields): Promise<{ status: string; error?: string }> {
+    async channelSetConfig(kind: ChannelKind, fields: ChannelFields): Promise<ChannelStart> {
       const service = running()
       if (!service) return { status: 'not_running' }
       try {
@@ -62,8 +64,8 @@ export function createChannelService(getService: () => ApiService | undefined) {
           const body = await answer.text().catch(() => '')
           return { status: 'error', error: `HTTP ${answer.status} ${answer.statusText}${body && `: ${body}`}` }
         }
-        const { status = 'ok', error } = (await answer.json()) as ServiceAnswer
-        return { status, ...(error !== undefined && { error }) }
+        const { status = 'ok', error, hasLost } = (await answer.json()) as ServiceAnswer
+        return { status, ...(error !== undefined && { error }), ...(hasLost && { hasLost }) }
       } catch (error) {
         return { status: 'error', error: ipcErrorText(error) }
       }
