@@ -97,6 +97,7 @@ test('an answer waits for the turn that runs, the newest one takes its place, an
   await settle('failed')
   expect(sent).toEqual(['one', 'two', 'two'])
   expect(shown).toEqual(['one', 'two', null])
+  await settle('completed')
   expect([telegram.said.length, slack.said.length, notes()]).toEqual([2, 2, []])
 })
 
@@ -148,6 +149,23 @@ test('the end of the application, which ends all turns, is not taken for the des
   next.router.channelReady(next.telegram.adapter)
   await flushPromises()
   expect(next.telegram.said).toEqual([expect.stringContaining('closed before')])
+})
+
+test('who has answered an agent hears after the next start that its turn ended with the application', async () => {
+  const { reply, settle, notes, router } = open({ results: [started, busy, started] })
+  await reply('one')
+  await reply('two')
+  await settle('completed')
+  expect(notes()).toMatchObject([{ hadBegun: true }])
+  await settle('completed')
+  expect(notes()).toEqual([])
+  await reply('three')
+  router.applicationCloses()
+  await settle('stopped')
+  const next = open({ lost: notes() })
+  next.router.channelReady(next.telegram.adapter)
+  await flushPromises()
+  expect(next.telegram.said).toEqual(['post: ⏹ Stopped — Zembrix closed.'])
 })
 
 test('a voice note that waits for its model is not overtaken by the next word', async () => {

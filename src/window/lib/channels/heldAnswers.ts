@@ -1,7 +1,7 @@
 /**
  * An Answer to a session that can't take a turn now is kept, one a session, and sent when the session's turn ends. It lives in
- * memory alone: the application never starts work by itself when it opens. Only a note survives that an Answer was lost, and
- * is told once on its channel.
+ * memory alone: the application never starts work by itself when it opens. Only a note survives that an Answer was lost, or
+ * the turn that it had started, and is told once on its channel.
  */
 import { z } from 'zod'
 import type { AgentAnswerOrigin } from '../../../common/types/agent.ts'
@@ -17,6 +17,8 @@ const NotesSchema = z.array(
   z.object({
     channel: z.enum(channelKinds),
     title: z.string(),
+    /** The session was at work on it. */
+    hadBegun: z.literal(true).optional(),
     meta: z.object({ channel: text, ts: text, chatId: text, threadTs: text }).optional(),
   }),
 )
@@ -62,6 +64,8 @@ const BUSY = ['busy', 'task-locked']
 
 export function createHeldAnswers({ journal, downloadQuestionChannel, tell, post, confirm, log }: HeldAnswersOptions) {
   const held = new Map<string, Answer>()
+  /** Whose turn runs. */
+  const begun = new Map<string, Answer>()
   /** First sends whose answer is on its way, and whether the session's turn has ended meanwhile. */
   const attempts = new Map<string, { turnEnded: boolean }>()
   let lost = readLost()
@@ -80,13 +84,10 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, post
 
   /** What a close would lose now. */
   function writeJournal(): void {
-    const notes = [...held.values()].map(({ adapter, title, meta }) => ({
-      channel: adapter.kind,
-      title,
-      ...(meta && { meta }),
-    }))
+    const noteOf = ({ adapter, title, meta }: Answer) => ({ channel: adapter.kind, title, ...(meta && { meta }) })
+    const interrupted = [...begun.values()].map((answer) => ({ ...noteOf(answer), hadBegun: true as const }))
     try {
-      journal.save([...lost, ...notes])
+      journal.save([...lost, ...interrupted, ...[...held.values()].map(noteOf)])
     } catch (error) {
       log('answerRouter: saving held Answers failed:', error)
     }
@@ -98,14 +99,26 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, post
     heard = { sessions, stop: sessions.onTurnEnd(settle) }
   }
 
-  async function send({ sessions, text, origin }: Answer, sessionId: string): Promise<AnswerSendResult> {
+  async function send(answer: Answer, sessionId: string): Promise<AnswerSendResult> {
+    const { sessions, text, origin } = answer
     // The folder may have been given the real shell since the Answer came.
     if (sessions.usesRealShell(sessionId)) return { ok: false, reason: 'real-shell', message: '' }
-    try {
-      return await sessions.send(sessionId, text, origin)
-    } catch (error) {
-      return { ok: false, reason: 'error', message: error instanceof Error ? error.message : String(error) }
-    }
+    const running = begun.get(sessionId)
+    // Not when it has been taken: a short turn is over by then.
+    noteBegun(sessionId, answer)
+    const result = await sessions.send(sessionId, text, origin).catch((error: unknown): AnswerSendResult => ({
+      ok: false,
+      reason: 'error',
+      message: error instanceof Error ? error.message : String(error),
+    }))
+    if (!result.ok && begun.get(sessionId) === answer) noteBegun(sessionId, running)
+    return result
+  }
+
+  function noteBegun(sessionId: string, answer: Answer | undefined): void {
+    if (answer) begun.set(sessionId, answer)
+    else if (!begun.delete(sessionId)) return
+    writeJournal()
   }
 
   /** A refusal that arrives after the turn has ended would wait for an end that never comes, so it is tried again. */
@@ -149,6 +162,7 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, post
   function settle(sessionId: string, end: SessionTurnEnd): void {
     const attempt = attempts.get(sessionId)
     if (attempt) attempt.turnEnded = true
+    if (end !== 'discarded') noteBegun(sessionId, undefined)
     const answer = held.get(sessionId)
     if (!answer) return
     // A failed turn doesn't drop it: it goes on with the session as any other message would.
@@ -189,7 +203,10 @@ export function createHeldAnswers({ journal, downloadQuestionChannel, tell, post
       if (hearing.has(kind)) return
       hearing.add(kind)
       for (const note of lost.filter(({ channel }) => channel === kind)) {
-        if (!(await post(adapter, t('AGENT_ANSWER_HELD_APP_CLOSED', { title: note.title }), note.meta))) break
+        const text = note.hadBegun
+          ? t('CHANNEL_QUESTION_APP_CLOSED')
+          : t('AGENT_ANSWER_HELD_APP_CLOSED', { title: note.title })
+        if (!(await post(adapter, text, note.meta))) break
         lost = lost.filter((one) => one !== note)
         writeJournal()
       }
