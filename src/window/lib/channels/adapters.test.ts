@@ -142,3 +142,15 @@ test('buttons: Slack takes five in a row, and its edits name the message', async
     ['update', { channel: 'D1', ts: '1.2', text: 'That one' }],
   ])
 })
+
+test('the page says in the same words as Telegram what becomes of a picture', () => {
+  const said = (state: string) =>
+    [createLocalWebAdapter, createTelegramAdapter].map((make) =>
+      make().formatImgGenPhase({ presetName: 'Fast', state, step: '1/4' }),
+    )
+  expect([said('load_model'), said('generating'), said('no_start')]).toEqual([
+    Array(2).fill('🎨 Loading model…'),
+    Array(2).fill('✨ 1/4'),
+    ['🎬 Preparing **Fast**…', '🎬 Preparing <i>Fast</i>…'],
+  ])
+})

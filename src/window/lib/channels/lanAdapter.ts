@@ -4,7 +4,7 @@
  */
 import { sendToChannel, sent, type ChannelAdapter, type ChannelAnswer, type DraftStream } from './adapter.ts'
 import { createThrottle } from './drafts.ts'
-import { decodeEntities, renderDraft, renderFinal, type PartMarkup } from './rendering.ts'
+import { decodeEntities, renderDraft, renderFinal, renderImgGenPhase, type PartMarkup } from './rendering.ts'
 
 const DRAFT_THROTTLE_MS = 200
 const [THINK_OPEN, THINK_SEP, THINK_CLOSE] = ['\u0001', '\u0002', '\u0003']
@@ -48,10 +48,8 @@ export function createLocalWebAdapter(): ChannelAdapter {
     formatRichSnippet: snippetToPlainText,
     formatDraft: (parts) => renderDraft(parts, markup),
     formatFinal: (parts) => renderFinal(parts, markup),
-    formatImgGenPhase({ presetName, state, step }) {
-      if (state !== 'generating') return `${presetName} — ${state}`
-      return step ? `Generating: ${step}` : 'Generating…'
-    },
+    formatImgGenPhase: (phase) =>
+      renderImgGenPhase(phase, { emphasize: markup.presetName, escape: (text) => text }),
     formatItalic: (text) => text,
     escapeInline: (text) => text,
   }

@@ -26,6 +26,8 @@ async function open(
         comfyPreset('ü'.repeat(30)),
         comfyPreset('Sliders', { excludeFromHomeAgentPicker: true }),
         comfyPreset('Editor', { category: 'edit-images' }),
+        // Can be installed here, and isn't.
+        comfyPreset('Spoken', { requiresService: 'whisper-backend' }),
       ),
   })
   await usePresets().init()
@@ -35,24 +37,26 @@ async function open(
     () => true,
   )
   const run = vi.fn<MediaRunner['run']>(async () => result)
+  const phase = { state: 'generating' }
   const labels: string[] = []
   const keyboard = messenger.adapter.keyboard
   messenger.adapter.keyboard = (text, rows) => {
     labels.push(...rows.flat().map((button) => button.text))
     return keyboard(text, rows)
   }
+  const drafts: string[] = []
   messenger.adapter.createDraftStream = () => ({
-    update: () => {},
+    update: (text) => void drafts.push(text),
     cancel: () => {},
     finalize: async (text) => void messenger.said.push(`final: ${text}`),
   })
   const images = createImageRequests({
     threads: { bringForward: () => 'key' },
     turns,
-    runner: async () => ({ run, phase: () => ({ state: 'generating' }) }),
+    runner: async () => ({ run, phase: () => phase }),
     sendMedium: async (_place, { url }, caption) => void messenger.said.push(`${url}: ${caption}`),
   })
-  return { ...messenger, images, place: { adapter: messenger.adapter }, run, turns, labels }
+  return { ...messenger, images, place: { adapter: messenger.adapter }, run, turns, labels, drafts, phase }
 }
 
 test('a prompt, a tap, a picture', async () => {
@@ -96,6 +100,21 @@ test.each([
   said.length = 0
   await images.choose(place, 'Fast')
   expect([said, turns.isActive()]).toEqual([words, false])
+})
+
+test('what is said of a picture under way doesn’t begin with the end of the one before it', async () => {
+  const { images, place, run, drafts, phase } = await open()
+  phase.state = 'image_out'
+  run.mockImplementationOnce(async () => {
+    for (const state of ['load_model', 'image_out']) {
+      phase.state = state
+      vi.advanceTimersByTime(500)
+    }
+    return done()
+  })
+  await images.showPicker(place, 'a fox')
+  await images.choose(place, 'Fast')
+  expect(drafts).toEqual(['🎬 Preparing <i>Fast</i>…', expect.stringMatching(/model/i), expect.stringMatching(/final/i)])
 })
 
 test('a run can be stopped from where it was asked for', async () => {

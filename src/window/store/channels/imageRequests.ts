@@ -10,6 +10,7 @@ import { escapeHtml } from '../../lib/markdown/html.ts'
 import { presetDisplayName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
 import { usePresets } from '../presets.ts'
+import { presetGate } from '../prompt/choosePreset.ts'
 import { reply, type Place } from './place.ts'
 import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
@@ -57,6 +58,8 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     const presets = usePresets()
       .getPresetsByCategories(['create-images'], 'comfy')
       .filter((preset): preset is ComfyUiPreset => preset.type === 'comfy' && !preset.excludeFromHomeAgentPicker)
+      // A menu can't grey anything out.
+      .filter((preset) => presetGate(preset).enabled)
     if (presets.length === 0 || !(await runner())) {
       return void (await reply(place, t('CHANNEL_IMAGE_NO_PRESETS')))
     }
@@ -103,8 +106,14 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     const mediaType = preset.mediaType ?? 'image'
     const stopTyping = adapter.startTypingHeartbeat(TYPING[mediaType], meta)
     const draft = adapter.createDraftStream(meta)
-    const showPhase = () =>
-      draft.update(adapter.formatImgGenPhase({ presetName: presetDisplayName(presetName), ...media.phase() }))
+    let hasBegun = false
+    const showPhase = () => {
+      const phase = media.phase()
+      // Until it begins, this is the end of the picture before it.
+      hasBegun ||= phase.state !== 'image_out'
+      const shown = hasBegun ? phase : { state: 'no_start' }
+      draft.update(adapter.formatImgGenPhase({ presetName: presetDisplayName(presetName), ...shown }))
+    }
     showPhase()
     const timer = setInterval(showPhase, TICK_MS)
     try {
