@@ -7,6 +7,8 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { CHANNEL_FIELD_SPEC } from '../../../../common/lib/channels/vocabulary.ts'
+import { hasErrorCode } from '../../../../common/lib/hasErrorCode.ts'
+import { READING, withPatience } from '../../../../common/lib/patience.ts'
 import type { ChannelKind, ChannelPrefsFlags } from '../../../../common/types/homeAgent.ts'
 import type { IpcMutationResult } from '../../../../common/types/rows.ts'
 import type { Secrets } from '../../../../shell/system/secrets.ts'
@@ -102,9 +104,14 @@ export function createChannelFiles(
   const pathOf = (kind: ChannelKind) => join(folder, `home-agent-channel-${kind}.json`)
   const migrated = migrateLegacyConfigs()
 
+  /** null: there is none, or a damaged one. Fails where it can't be read now: written anew, it would lose its secrets. */
   async function read(kind: ChannelKind): Promise<ChannelConfigFile | null> {
+    const text = await withPatience(() => readFile(pathOf(kind), 'utf8'), READING).catch((error: unknown) => {
+      if (hasErrorCode(error, 'ENOENT')) return ''
+      throw error
+    })
     try {
-      return ChannelConfigFileSchema.parse(JSON.parse(await readFile(pathOf(kind), 'utf8')))
+      return ChannelConfigFileSchema.parse(JSON.parse(text))
     } catch {
       return null
     }

@@ -1,4 +1,4 @@
-import { cp } from 'node:fs/promises'
+import { cp, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSlack } from '../../../../../tests/fakes/messengers/slack.ts'
@@ -10,6 +10,8 @@ import { createTestHost } from '../testHost.ts'
 import { localWebUrlsFor } from './credentialTests.ts'
 import { createHomeAgentChannels } from './homeAgentChannels.ts'
 import { HomeAgentService } from './homeAgentService.ts'
+
+vi.mock(import('node:fs/promises'), { spy: true })
 
 const lines: string[] = []
 const log = { info: (line: string) => void lines.push(line), warn: (line: string) => void lines.push(line) }
@@ -48,6 +50,14 @@ test('credentials are kept encrypted, an empty secret keeps the stored one, and 
   await channels.saveChannelConfig('telegram', { token: ' 12:\n34 ', chatId: '42' })
   expect(await channels.loadChannelConfig('telegram')).toEqual({ token: '12:34', chatId: '42' })
   expect(Object.values(readTree(channels.folder)).join()).not.toContain('12:34')
+})
+
+test('a file that a virus scanner holds for a moment keeps its token', async () => {
+  const channels = open()
+  await channels.saveChannelConfig('telegram', { token: '12:34', chatId: '42' })
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY' }))
+  await channels.saveChannelPrefs('telegram', { enabled: true })
+  expect(await channels.loadChannelConfig('telegram')).toEqual({ token: '12:34', chatId: '42' })
 })
 
 test('what an older version left is taken over once, and is gone with its channel', async () => {
