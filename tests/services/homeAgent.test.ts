@@ -170,6 +170,14 @@ test('Telegram: pictures, recordings, documents, replies and taps arrive; what c
   await expect.poll(() => telegram.calls.map(({ method }) => method)).toContain('answerCallbackQuery')
 })
 
+test('Telegram: its menu of commands is in the language of the application', async () => {
+  const menu = [{ command: 'new', description: 'einen neuen Chat beginnen' }]
+  await withTelegram({ chatId: '42', menu: JSON.stringify(menu) })
+  await expect
+    .poll(() => telegram.calls.filter(({ method }) => method === 'setMyCommands'))
+    .toEqual([{ method: 'setMyCommands', fields: { commands: menu } }])
+})
+
 test('Telegram: an album and a long paste are one question each, though they come in pieces', async () => {
   const { service } = await withTelegram()
   for (const name of ['first', 'second']) telegram.addFile(name, name)

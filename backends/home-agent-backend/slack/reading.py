@@ -7,12 +7,11 @@ from typing import Any
 
 from inbox import Message
 from outbox import Busy
+from refusals import NOT_READ, UNREADABLE
 from slack.api import SlackError
 
 # Only signs that mean yes or no; the others read well by their names.
 SIGNS = {'+1': '👍', 'thumbsup': '👍', 'white_check_mark': '✅', '-1': '👎', 'thumbsdown': '👎', 'x': '❌'}
-NOT_READ = 'That file could not be read. Send it again.'
-UNREADABLE = "I can't read videos. Send text, a picture, a voice message or a document."
 # Also with "Also send to …" ticked below an answer, and after /me. Others tell of changes, or of what the bot said.
 SAID = (None, 'file_share', 'thread_broadcast', 'me_message')
 
@@ -75,12 +74,12 @@ def to_message(said: dict[str, Any], conversation: str, download: Callable[[str]
     for file in said.get('files') or []:
         kind, mime = _kind(file), file.get('mimetype') or 'application/octet-stream'
         if not kind:
-            message['refused'] = UNREADABLE
+            message.update(UNREADABLE)
             continue
         try:
             content = {'mime': mime, 'data_base64': b64encode(download(file['url_private_download'])).decode()}
         except (SlackError, Busy, OSError, KeyError, TypeError):
-            message['refused'] = NOT_READ
+            message.update(NOT_READ)
             continue
         if kind == 'documents':
             content['filename'] = file.get('name') or ''

@@ -3,12 +3,14 @@ The Telegram channel. Telegram keeps an update until it is asked for the next on
 has collected it: so nothing is lost when either of the two ends meanwhile.
 """
 
+import json
 import logging
+from collections.abc import Callable
 from threading import Thread
 from time import monotonic, time
 from typing import Any
 
-from channel import Payload, Trouble
+from channel import Fields, Payload, Trouble
 from inbox import Inbox, Message
 from messenger import Bot, Messenger
 from outbox import Busy
@@ -17,16 +19,8 @@ from telegram.api import TelegramApi, TelegramError
 from telegram.reading import goes_on, introduction_of, joined, may_go_on, read_update, sender_of
 from telegram.sending import Sender
 
-COMMANDS = {
-    'help': 'What it can do',
-    'chat': 'Ask for an answer in words',
-    'imggen': 'Make a picture',
-    'new': 'Start a new chat',
-    'history': 'List your chats',
-    'load': 'Go on with an earlier chat',
-    'cancel': 'Stop an answer, or leave the picture menu',
-    'reset': 'Put the Home Agent settings back',
-}
+Menu = list[dict[str, str]]
+
 WAIT = 30
 # For the rest of a message that comes in pieces, in seconds.
 PIECES_WAIT = 1
@@ -43,9 +37,17 @@ class TelegramChannel(Messenger):
     def __init__(self, api_base: str, store: Store) -> None:
         super().__init__(Inbox(self._handed_over), store)
         self._api_base = api_base
+        # Of commands, in the user's language, which may change.
+        self._menu: Menu = []
+
+    def configure(self, fields: Fields) -> str:
+        if menu := fields.get('menu'):
+            self._menu = json.loads(menu)
+        return super().configure(fields)
 
     def start(self, tokens: tuple[str, ...], owner: str) -> Bot:
-        return TelegramBot(TelegramApi(self._api_base, *tokens), tokens, owner, self.inbox, self._store)
+        api = TelegramApi(self._api_base, *tokens)
+        return TelegramBot(api, tokens, owner, self.inbox, self._store, lambda: self._menu)
 
     def _handed_over(self, messages: list[Message]) -> None:
         handed = [number for message in messages for number in message.pop('update_ids', [])]
@@ -53,11 +55,20 @@ class TelegramChannel(Messenger):
 
 
 class TelegramBot(Bot):
-    def __init__(self, api: TelegramApi, tokens: tuple[str, ...], chat_id: str, inbox: Inbox, store: Store) -> None:
+    def __init__(
+        self,
+        api: TelegramApi,
+        tokens: tuple[str, ...],
+        chat_id: str,
+        inbox: Inbox,
+        store: Store,
+        menu: Callable[[], Menu],
+    ) -> None:
         super().__init__(tokens, chat_id, inbox, store)
         self._sender = Sender(api, self.outbox)
         self._api = api
         self._conflicts: list[float] = []
+        self._menu = menu
         Thread(target=self._listen, daemon=True).start()
 
     def send(self, action: str, payload: Payload) -> Payload:
@@ -75,12 +86,15 @@ class TelegramBot(Bot):
     def _listen(self) -> None:
         offset: int | None = None
         pause, is_introduced, asked = 1.0, False, time()
+        shown_menu: Menu = []
         while not self.stopped.is_set():
             try:
                 if not is_introduced:
                     self._api.call('deleteWebhook')
-                    self._api.call('setMyCommands', commands=[{'command': n, 'description': t} for n, t in COMMANDS.items()])
                     is_introduced = True
+                if shown_menu != (menu := self._menu()):
+                    self._api.call('setMyCommands', commands=menu)
+                    shown_menu = menu
                 before, began = asked, monotonic()
                 updates = self._api.updates(offset, WAIT, WANTED)
                 is_at_once = monotonic() - began < 1

@@ -7,11 +7,9 @@ from typing import Any
 from inbox import Message
 from markup import units
 from outbox import Busy
+from refusals import NOT_READ, TOO_LARGE, UNREADABLE
 from telegram.api import TelegramError
 
-TOO_LARGE = "That file is too large for Telegram's bots, which can read up to 20 MB."
-NOT_READ = 'That file could not be read. Send it again.'
-UNREADABLE = "I can't read that kind of message. Send text, a picture, a voice message or a document."
 UNREADABLE_KINDS = ('video', 'video_note', 'animation', 'sticker', 'location', 'contact', 'poll', 'venue')
 # Telegram's apps cut what is longer, and its servers take white space off the ends.
 LONGEST_TEXT = 4096
@@ -59,11 +57,11 @@ def read_update(update: dict[str, Any], download: Callable[[str], bytes]) -> Mes
     try:
         found.update(_files(message, download))
     except TelegramError as error:
-        found['refused'] = TOO_LARGE if error.says('too big') else NOT_READ
+        found.update(TOO_LARGE if error.says('too big') else NOT_READ)
     except (OSError, Busy):
-        found['refused'] = NOT_READ
+        found.update(NOT_READ)
     if 'images' not in found and any(kind in message for kind in UNREADABLE_KINDS):
-        found['refused'] = UNREADABLE
+        found.update(UNREADABLE)
     if 'images' in found:
         found.setdefault('text', '[image]')
     return found if len(found) > 2 + ('reply_to' in found) else None

@@ -85,6 +85,7 @@ export interface HomeAgentInboundMessage {
   reply_target?: string
   /** The notice for a file that the channel refused to read. */
   refused?: string
+  coded?: CodedText
   /** When it was said, by this computer’s clock; of a tap only the earliest time is known. */
   sent_at?: number
 }

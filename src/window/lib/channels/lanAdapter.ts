@@ -48,8 +48,7 @@ export function createLocalWebAdapter(): ChannelAdapter {
     formatRichSnippet: snippetToPlainText,
     formatDraft: (parts) => renderDraft(parts, markup),
     formatFinal: (parts) => renderFinal(parts, markup),
-    formatImgGenPhase: (phase) =>
-      renderImgGenPhase(phase, { emphasize: markup.presetName, escape: (text) => text }),
+    formatImgGenPhase: (phase) => renderImgGenPhase(phase, { emphasize: markup.presetName, escape: (text) => text }),
     formatItalic: (text) => text,
     escapeInline: (text) => text,
   }

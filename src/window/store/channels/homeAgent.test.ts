@@ -100,7 +100,8 @@ async function open({
 
 test('a message becomes a turn of the Home Agent, and its answer streams back', async () => {
   const { hear, engine, said, answer, homeAgent, conversations, injected } = await open()
-  expect(injected()).toEqual([['telegram', { kind: 'telegram', token: 'T', chatId: '7' }]])
+  const menu = expect.stringContaining('{"command":"new","description":"start a new chat"}') as string
+  expect(injected()).toEqual([['telegram', { kind: 'telegram', token: 'T', chatId: '7', menu }]])
   await hear('Is the oven off?', 'And the light?')
   const key = homeAgent.activeRemoteConversationKey!
   expect([conversations.activeKey, conversations.getThreadKind(key), engine.requests.length]).toEqual([
@@ -228,6 +229,13 @@ test('a token that was withdrawn since its test is told once, and shows until it
   host.answer({ 'channel:detectIdentity': () => ({ identity: '7', trouble: 'shared' }) })
   await wait(15_000)
   expect(homeAgent.problems).toEqual({ telegram: expect.stringContaining('same Telegram bot') })
+})
+
+test('what the service could not read is told in the window’s words', async () => {
+  const { hear, said } = await open()
+  const coded = { code: 'channel/file-too-large', values: { size: '20 MB' } } as const
+  await hear({ refused: 'In English', coded })
+  expect(said).toEqual(['reply: That file is too large: Telegram&#39;s bots can read up to 20 MB.'])
 })
 
 test('one message that fails takes no other with it', async () => {

@@ -27,7 +27,7 @@ import { toast } from '../toast.ts'
 import { setUpCheckUps } from './checkUps.ts'
 import { closeDownloadMessages } from './downloadMessages.ts'
 import { createImageRequests } from './imageRequests.ts'
-import { createInbound } from './inbound.ts'
+import { commandMenu, createInbound } from './inbound.ts'
 import { createMediaDelivery } from './mediaDelivery.ts'
 import { createModelRequests, outcomeNote } from './modelRequests.ts'
 import { reportSilently } from './place.ts'
@@ -185,7 +185,8 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     )
     // Whether the channel is wanted doesn't matter: its bot runs as soon as it can.
     watch(
-      [isAvailable, () => channels.value[kind].config, () => channelPrefs.value[kind].identity],
+      // The menu of commands is in the user's language.
+      [isAvailable, () => channels.value[kind].config, () => channelPrefs.value[kind].identity, commandMenu],
       () => void inject(kind),
       { immediate: true, deep: true },
     )
@@ -196,7 +197,8 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     const { config } = channels.value[kind]
     if (!isAvailable.value || requiredSecrets.some((name) => !config[name])) return
     const identity = config[identityField] || channelPrefs.value[kind].identity
-    const fields = { ...config, kind, ...(identity && { [identityField]: identity }) }
+    const menu = kind === 'telegram' && { menu: JSON.stringify(commandMenu()) }
+    const fields = { ...config, kind, ...(identity && { [identityField]: identity }), ...menu }
     try {
       const { status, error, hasLost } = await hostApi.homeAgent.channel.inject(kind, fields)
       if (hasLost) unanswered.addLost(kind)

@@ -114,7 +114,11 @@ test('what is said of a picture under way doesn’t begin with the end of the on
   })
   await images.showPicker(place, 'a fox')
   await images.choose(place, 'Fast')
-  expect(drafts).toEqual(['🎬 Preparing <i>Fast</i>…', expect.stringMatching(/model/i), expect.stringMatching(/final/i)])
+  expect(drafts).toEqual([
+    '🎬 Preparing <i>Fast</i>…',
+    expect.stringMatching(/model/i),
+    expect.stringMatching(/final/i),
+  ])
 })
 
 test('a run can be stopped from where it was asked for', async () => {

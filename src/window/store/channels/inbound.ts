@@ -6,6 +6,7 @@ import { CHANNEL_ANSWERING } from '../../../common/lib/channels/answering.ts'
 import type { ChannelKind, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
 import type { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
+import { say } from '../../lib/codedTexts.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
 import { useConversations } from '../chat/conversations.ts'
@@ -36,6 +37,14 @@ const COMMANDS = [
   ['/cancel', 'CHANNEL_HELP_CANCEL'],
   ['/reset', 'CHANNEL_HELP_RESET'],
 ] as const
+
+/** As Telegram shows it beside the field. Its names have no capitals. */
+export function commandMenu() {
+  return [['/help', 'CHANNEL_HELP_HELP'] as const, ...COMMANDS].map(([name, does]) => ({
+    command: name.slice(1).toLowerCase(),
+    description: t(does),
+  }))
+}
 
 interface InboundOptions {
   isActive(kind: ChannelKind): boolean
@@ -109,7 +118,9 @@ export function createInbound(options: InboundOptions) {
     try {
       const meta = originOf(message)
       if (await router.route(adapter, message, meta)) return
-      if (message.refused) return void (await reply({ adapter, meta }, escapeHtml(message.refused)))
+      if (message.refused) {
+        return void (await reply({ adapter, meta }, escapeHtml(say(message.coded, message.refused))))
+      }
       // In line it would wait for the very answer that it is to end.
       if (CANCEL.test(message.text ?? '') && stopTurn(kind)) return
     } catch (error) {

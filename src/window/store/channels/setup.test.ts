@@ -126,8 +126,13 @@ test('nobody wrote in time', async () => {
   expect(setup.detection.state).toBe('error')
 })
 
+const menu = expect.any(String) as string
 test.each([
-  ['the saved bot runs again', { token: 'old:1', chatId: '7' }, { kind: 'telegram', token: 'old:1', chatId: '7' }],
+  [
+    'the saved bot runs again',
+    { token: 'old:1', chatId: '7' },
+    { kind: 'telegram', token: 'old:1', chatId: '7', menu },
+  ],
   ['none runs', null, {}],
 ])('whoever leaves a token without a test leaves the channel as it was: %s', async (_name, saved, injected) => {
   const { host } = await open({ 'channel:detectIdentity': () => ({ identity: '99' }) }, saved)
