@@ -37,6 +37,14 @@ test('a reply finds the session that sent the message, or learns that it is gone
   ])
 })
 
+test('only the oldest of thousands of messages are forgotten', async () => {
+  const entries = Array.from({ length: 5000 }, (_, ref) => ({ kind: 'telegram', ref: String(ref), sessionId: 'a' }))
+  await data.put('channel-message-map.json', JSON.stringify({ schemaVersion: 1, entries }))
+  await files.recordChannelMessage('telegram', 'new', 'a')
+  const owners = ['0', '1', 'new'].map((ref) => files.channelMessageOwner('telegram', ref))
+  expect(await Promise.all(owners)).toEqual([null, { sessionId: 'a' }, { sessionId: 'a' }])
+})
+
 test('without a usable map replies have no owner, and the next message starts a new one', async () => {
   await files.forgetSessionMessages('session-a')
   await files.recordChannelMessage('telegram', '', 'session-a')

@@ -13,6 +13,9 @@ import { getChannelMessageMapDemoFile, getChannelMessageMapFile } from './userDa
 const EntrySchema = z.object({ kind: z.string(), ref: z.string(), sessionId: z.string().nullable() })
 type Entry = z.infer<typeof EntrySchema>
 
+/** Nobody replies to what is older, and each message reads and writes them all. */
+const MOST_ENTRIES = 5000
+
 const ChannelMessageMapFileSchema = z.object({ schemaVersion: z.literal(1), entries: z.array(EntrySchema) })
 type ChannelMessageMapFile = z.infer<typeof ChannelMessageMapFileSchema>
 
@@ -36,7 +39,7 @@ export function createChannelMessageMap(deps: StoreDeps) {
     if (!ref || !sessionId) return
     await mapFile.write((found) => {
       const others = entriesOf(found).filter((entry) => !isMessage(entry, kind, ref))
-      return { schemaVersion: 1, entries: [...others, { kind, ref, sessionId }] }
+      return { schemaVersion: 1, entries: [...others, { kind, ref, sessionId }].slice(-MOST_ENTRIES) }
     })
   }
 

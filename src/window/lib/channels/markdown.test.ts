@@ -19,7 +19,7 @@ test.each([
     '1. *Open* it\nTurn it left.\n2. Shut it:\n```\noff\n```',
   ],
   ['## **Leek** soup', '<b>Leek soup</b>', '*Leek soup*'],
-  ['- [x] done', '• done', '• done'],
+  ['- [x] done\n- [ ] open', '☑ done\n☐ open', '☑ done\n☐ open'],
   ['> a\n>\n> b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> b'],
   ['> a\n> > b', '<blockquote>a\n\nb</blockquote>', '> a\n>\n> > b'],
   ['| a | b |\n| - | - |\n| 1 | <2 |', 'a | b\n1 | &lt;2', 'a | b\n1 | &lt;2'],

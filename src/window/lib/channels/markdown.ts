@@ -87,8 +87,9 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
 
 function renderList({ ordered, start, items }: Tokens.List, dialect: Dialect): string {
   const first = Number(start) || 1
+  const markOf = ({ task, checked }: Tokens.ListItem) => (task ? (checked ? '☑ ' : '☐ ') : ordered ? '' : '• ')
   return items
-    .map((item, index) => `${ordered ? `${first + index}. ` : '• '}${renderListItem(item, dialect)}\n`)
+    .map((item, index) => `${ordered ? `${first + index}. ` : ''}${markOf(item)}${renderListItem(item, dialect)}\n`)
     .join('')
 }
 

@@ -101,6 +101,7 @@ test('a picture that was not made is never told as one', () => {
 test.each([
   ['Here you are: ![cat](zmbx-media://out/cat.png)\n\nNice?', 'Here you are:\n\nNice?'],
   ['You can view the image here: zmbx-media://out/cat.png. Nice?', 'Nice?'],
+  ['Your fox is ready. Link: zmbx-media://out/fox.png\nWant another?', 'Your fox is ready.\nWant another?'],
   ['The picture (zmbx-media://out/cat.png) is done.', 'The picture is done.'],
   ['See [the docs](https://a.b) (really)', 'See [the docs](https://a.b) (really)'],
   // Models that have lost their thread write such rows, and the window waits for this.

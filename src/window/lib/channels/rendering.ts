@@ -85,7 +85,7 @@ const ACTIONS = String.raw`(?:you\s+can\s+)?(?:view|see|find|open|download|acces
 const HERE = String.raw`here['’]?s?\s+(?:the\s+)?(?:generated\s+image|image|link|file|url|photo|result)`
 const PLACES = String.raw`available(?:\s+(?:at|here))?|saved\s+(?:to|at)|stored\s+at|link|image|file|url|photo|path|location`
 const LEAD_IN = new RegExp(
-  String.raw`[(\[<«\s]?(?:${ACTIONS}|${HERE}|${PLACES})(?:\s*[:=])?(?:\s*[(<\[«])?\s*${REFERENCE}\s*[)\]>»]?`,
+  String.raw`[(\[<«\s]?(?:${ACTIONS}|${HERE}|${PLACES})(?:\s*[:=])?(?:\s*[(<\[«])?\s*${REFERENCE}(?:\s*[)\]>»])?`,
   'gi',
 )
 
