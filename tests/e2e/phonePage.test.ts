@@ -43,9 +43,11 @@ test('what nobody heard arrives once, also when the phone has ended the page mea
   await page.reload()
   await expect.poll(() => page.locator('article.mine:not(.sending) img').count()).toBe(1)
   expect(await collect()).toMatchObject([{ text: 'What house is this?', images: [{ mime: 'image/jpeg' }] }])
+  await page.getByLabel('Message').fill('And who')
   await page.reload()
   await page.getByText('What house is this?').waitFor()
   expect([await page.locator('article.mine').count(), await collect()]).toEqual([1, []])
+  expect(await page.getByLabel('Message').inputValue()).toBe('And who')
 })
 
 test('a picture that the phone can’t read is one all the same: the computer may know it, or says why not', async () => {

@@ -8,6 +8,7 @@ import { drawSign, drawWords, element, icon } from './words.js'
 
 const ANSWER = 'answer'
 const NEAR = 80
+const DRAFT = 'draft'
 /** A page that opens gets all that was said before in one go; a screen reader says only what comes later. */
 const CATCHING_UP = 1000
 
@@ -232,9 +233,14 @@ $('composer').onsubmit = (event) => {
   if (!text && attachments.isEmpty()) return
   const message = { ...(text && { text }), ...(answered && { reply_to: answered }) }
   field.value = ''
+  sessionStorage.removeItem(DRAFT)
   if (answered) answer()
   say({ text, ...attachments.takeInto(message) })
 }
+
+// Phones end pages by themselves, in the middle of a sentence.
+field.value = sessionStorage.getItem(DRAFT) ?? ''
+field.oninput = () => sessionStorage.setItem(DRAFT, field.value)
 
 field.onkeydown = (event) => {
   // On a phone the key makes a new line, as everywhere there.
