@@ -1,4 +1,5 @@
-import { appendFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { appendFile, readFile, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { testDeps } from './kit/testDeps.ts'
@@ -115,3 +116,19 @@ test('with a visitor go exactly the files that their run has written, also after
   await userData.wipeDemo()
   expect((await data.names()).filter((name) => /\./.test(name))).toEqual(['media/input/owner.png', 'secret.txt'])
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a visitor’s file that somebody holds keeps no station from starting',
+  async () => {
+    isVisitor = true
+    await data.put('media/made.png', 'x')
+    // The system gives nothing from there away.
+    await symlink('/proc/self', join(getMediaDir(), 'held'))
+    for (const name of ['held/comm', 'made.png']) await userData.noteVisitorFile(join(getMediaDir(), name))
+    await userData.open()
+    expect([existsSync(data.path('media/made.png')), await readFile(getVisitorFilesList(), 'utf8')]).toEqual([
+      false,
+      `${JSON.stringify(join(getMediaDir(), 'held/comm'))}\n`,
+    ])
+  },
+)

@@ -23,3 +23,7 @@ test('a visitor finds what the owner has, and what they change is gone with them
   isVisitor = false
   expect(place.path()).toBe(owners)
 })
+
+test('a copy that can’t be deleted now keeps nobody from starting', () => {
+  expect(visitorsCopy(String, '/proc/self/comm', () => false).path()).toBe('')
+})
