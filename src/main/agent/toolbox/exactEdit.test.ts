@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
-import { applyEdits } from './exactEdit.ts'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
+import { applyEdits, editedFile } from './exactEdit.ts'
 
 const edit = (text: string | Buffer, oldText: string, newText: string) =>
   applyEdits(Buffer.from(text as string), [{ oldText, newText }], 'file')
@@ -49,6 +52,15 @@ test.each<[encoding: string, before: Buffer, oldText: string, newText: string, a
 
 test('a letter that the file can’t hold is refused', () => {
   expect(() => edit(Buffer.from(table, 'latin1'), 'Meier', '鈴木')).toThrow('lacks a letter of the new text')
+})
+
+test('a file too large for the memory that is free is refused, with a way out', async () => {
+  const root = temporaryFolder()
+  writeFileSync(join(root, 'table.csv'), 'one')
+  vi.spyOn(process, 'availableMemory').mockReturnValueOnce(10)
+  const edits = [{ oldText: 'one', newText: 'two' }]
+  const refused = editedFile({ root, path: 'table.csv', name: 'table.csv', edits })
+  await expect(refused).rejects.toThrow(/too large.*a command such as sed/)
 })
 
 test('bytes that are no text stay as they are', () => {

@@ -3,7 +3,12 @@
  * characters of whatever encoding. Models forget about line ends, blanks at the end of a line and the form of quotation
  * marks, so when a text isn't there as written, these are overlooked, but only to find the place.
  */
+import { constants } from 'node:buffer'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { encodeText, encodingOf } from '../../kernel/files/decodeText.ts'
+import { kindInside, type FilePlace } from './largeText.ts'
+import { notRegular, reportingHostDenials } from './refusals.ts'
 
 export interface Edit {
   oldText: string
@@ -11,6 +16,7 @@ export interface Edit {
 }
 
 export interface EditedFile {
+  /** Shared with nobody. */
   bytes: Uint8Array
   /** The changed lines with their neighbours, for the transcript; not all of them when they are many. */
   diff: string
@@ -24,11 +30,19 @@ interface Place {
   text: string
 }
 
-/** The file with some bytes read as others; each letter knows where it came from. */
+/** The file with some bytes read as others. */
 interface View {
   text: string
-  starts: number[]
-  ends: number[]
+  pieces: Piece[]
+}
+
+/** Knows where its letters came from: each from its own byte, or a single one from several. */
+interface Piece {
+  /** In the view. */
+  at: number
+  length: number
+  start: number
+  end: number
 }
 
 /* Files are looked at byte by byte, so that no encoding can be damaged: one letter is one byte. */
@@ -37,8 +51,30 @@ const LINE_ENDS = /\r(?=\n)/g
 const LOOKALIKES =
   /\r(?=\n)|(?<![ \t])[ \t]+(?=\r?\n|$)|\xe2\x80[\x98-\x9b]|\xe2\x80[\x9c-\x9f]|\xe2\x80[\x90-\x95]|\xe2\x88\x92|\xc2\xa0|\xe2\x80[\x82-\x8a\xaf]|\xe3\x80\x80/g
 const CONTEXT_LINES = 4
+/** What an edit takes of the memory, in sizes of its file. */
+const MEMORY_TAKEN = 4
 /** Two changes at the ends of a large file would write all of it into the transcript, with each edit anew. */
 const MOST_LINES = 500
+
+export interface FileEdits extends FilePlace {
+  edits: Edit[]
+  /** As the agent calls the file. */
+  name: string
+}
+
+/** The new content; nothing is written yet. */
+export function editedFile({ edits, name, ...place }: FileEdits): Promise<EditedFile> {
+  return reportingHostDenials('edit', name, place.root, async () => {
+    const kind = kindInside(place)
+    if (!kind?.isFile()) throw notRegular(name)
+    if (kind.size > Math.min(constants.MAX_STRING_LENGTH, process.availableMemory() / MEMORY_TAKEN)) {
+      throw new Error(
+        `${name} is too large to be edited at once (${Math.round(kind.size / 1024 / 1024)} MB). Look at parts of it with read or grep, and change it with a command such as sed.`,
+      )
+    }
+    return applyEdits(readFileSync(join(place.root, place.path)), edits, name)
+  })
+}
 
 /** Models write UTF-8: a file in an older encoding is turned into it, and back. */
 export function applyEdits(original: Buffer, edits: Edit[], path: string): EditedFile {
@@ -63,15 +99,17 @@ function editBytes(original: Buffer, edits: Edit[], path: string): EditedFile {
       throw new Error(`Two edits of ${path} overlap. Join them into one.`)
   })
 
-  let edited = ''
+  const parts: Buffer[] = []
   let copied = 0
   for (const { start, end, text } of places) {
-    edited += source.slice(copied, start) + text
+    parts.push(original.subarray(copied, start), Buffer.from(text, 'latin1'))
     copied = end
   }
-  edited += source.slice(copied)
-  if (edited === source) throw new Error(`Nothing would change in ${path}: the new text is what stands there already.`)
-  return { bytes: Buffer.from(edited, 'latin1'), ...describe(source, edited) }
+  const bytes = Buffer.concat([...parts, original.subarray(copied)])
+  if (bytes.equals(original)) {
+    throw new Error(`Nothing would change in ${path}: the new text is what stands there already.`)
+  }
+  return { bytes, ...describe(original, bytes, places[0].start, copied) }
 }
 
 function find(source: string, { oldText, newText }: Edit, lineEnd: string, where: string): Place {
@@ -98,36 +136,36 @@ function findUnique(text: string, wanted: string, where: string): Omit<Place, 't
 }
 
 function findLike(source: string, wanted: string, overlooked: RegExp, where: string) {
-  const view = overlook(source, overlooked)
+  const { text, pieces } = overlook(source, overlooked)
   const target = overlook(wanted, overlooked).text
-  const place = target ? findUnique(view.text, target, where) : undefined
-  return place && { start: view.starts[place.start], end: view.ends[place.end - 1] }
+  const place = target ? findUnique(text, target, where) : undefined
+  return place && { start: sourceOf(pieces, place.start).start, end: sourceOf(pieces, place.end - 1).end }
+}
+
+function sourceOf(pieces: Piece[], index: number): { start: number; end: number } {
+  const piece = pieces.findLast(({ at }) => at <= index)!
+  const start = piece.start + index - piece.at
+  const isLast = index === piece.at + piece.length - 1
+  return { start, end: isLast ? piece.end : start + 1 }
 }
 
 function overlook(source: string, pattern: RegExp): View {
-  const view: View = { text: '', starts: [], ends: [] }
+  const pieces: Piece[] = []
   const parts: string[] = []
+  let at = 0
   let read = 0
-  const copy = (end: number) => {
-    parts.push(source.slice(read, end))
-    for (; read < end; read += 1) {
-      view.starts.push(read)
-      view.ends.push(read + 1)
-    }
+  const add = (text: string, end: number) => {
+    if (text !== '') pieces.push({ at, length: text.length, start: read, end })
+    parts.push(text)
+    at += text.length
+    read = end
   }
   for (const { 0: found, index } of source.matchAll(pattern)) {
-    copy(index)
-    const plain = plainLetter(found)
-    if (plain) {
-      parts.push(plain)
-      view.starts.push(index)
-      view.ends.push(index + found.length)
-    }
-    read = index + found.length
+    add(source.slice(read, index), index)
+    add(plainLetter(found), index + found.length)
   }
-  copy(source.length)
-  view.text = parts.join('')
-  return view
+  add(source.slice(read), source.length)
+  return { text: parts.join(''), pieces }
 }
 
 /** Nothing for what is left out. */
@@ -139,19 +177,25 @@ function plainLetter(found: string): string {
   return ' '
 }
 
-/** From the first line that differs to the last. */
-function describe(before: string, after: string): { diff: string; firstChangedLine: number } {
-  const old = toText(before).split('\n')
-  const edited = toText(after).split('\n')
+/** From the first line that differs to the last. `start` and `end`: in the file as it was, what lies around all edits. */
+function describe(before: Buffer, after: Buffer, start: number, end: number) {
+  const top = lineAbove(before, start)
+  const bottom = lineBelow(before, end)
+  const skipped = countLineEnds(before.subarray(0, top))
+  const old = before.subarray(top, bottom).toString().split('\n')
+  const edited = after
+    .subarray(top, bottom + after.length - before.length)
+    .toString()
+    .split('\n')
   const shorter = Math.min(old.length, edited.length)
   let first = 0
   while (first < shorter && old[first] === edited[first]) first += 1
   let last = 0
   while (last < shorter - first && old.at(-1 - last) === edited.at(-1 - last)) last += 1
 
-  const width = String(Math.max(old.length, edited.length)).length
+  const width = String(skipped + Math.max(old.length, edited.length)).length
   const line = (sign: string, lines: string[], index: number) =>
-    `${sign}${String(index + 1).padStart(width)} ${lines[index].replace(/\r$/, '')}`
+    `${sign}${String(skipped + index + 1).padStart(width)} ${lines[index].replace(/\r$/, '')}`
   const range = (start: number, end: number) =>
     Array.from({ length: Math.min(MOST_LINES + 1, Math.max(0, end - start)) }, (_, i) => start + i)
   const from = Math.max(0, first - CONTEXT_LINES)
@@ -163,13 +207,33 @@ function describe(before: string, after: string): { diff: string; firstChangedLi
     ...range(old.length - last, until).map((index) => line(' ', old, index)),
   ]
   if (diff.length > MOST_LINES) diff.splice(MOST_LINES, Infinity, '…')
-  return { diff: diff.join('\n'), firstChangedLine: first + 1 }
+  return { diff: diff.join('\n'), firstChangedLine: skipped + first + 1 }
+}
+
+/** Where the line begins that stands so far above that all context is there. */
+function lineAbove(bytes: Buffer, place: number): number {
+  let lineEnd = place
+  for (let left = CONTEXT_LINES; left >= 0 && lineEnd >= 0; left -= 1) {
+    lineEnd = lineEnd === 0 ? -1 : bytes.lastIndexOf('\n', lineEnd - 1)
+  }
+  return lineEnd + 1
+}
+
+function lineBelow(bytes: Buffer, place: number): number {
+  let lineEnd = place - 1
+  for (let left = CONTEXT_LINES; left >= 0; left -= 1) {
+    lineEnd = bytes.indexOf('\n', lineEnd + 1)
+    if (lineEnd < 0) return bytes.length
+  }
+  return lineEnd
+}
+
+function countLineEnds(bytes: Buffer): number {
+  let count = 0
+  for (let at = bytes.indexOf('\n'); at >= 0; at = bytes.indexOf('\n', at + 1)) count += 1
+  return count
 }
 
 function toBytes(text: string): string {
   return Buffer.from(text, 'utf8').toString('latin1')
-}
-
-function toText(bytes: string): string {
-  return Buffer.from(bytes, 'latin1').toString('utf8')
 }

@@ -9,7 +9,8 @@ import { textResult, type AgentTool, type AgentToolResult } from '../tools/agent
 import type { Edit } from './exactEdit.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { imageTypeOf, type ModelImage } from './images.ts'
-import { readableText, type ReadDocumentText } from './readableText.ts'
+import type { FilePlace } from './largeText.ts'
+import { documentType, noText, readableText, type ReadDocumentText } from './readableText.ts'
 import type { TextSearch } from './search.ts'
 
 export interface CommandOptions {
@@ -49,13 +50,17 @@ export interface Workspace {
   /** Gives absolute paths. */
   find(pattern: string, folder: string, options: { ignore: string[]; limit: number }): Promise<string[]>
   /** The folder on disk that a search may read, and the place in it. Fails for a place outside. */
-  placeOf(path: string | undefined): Pick<TextSearch, 'root' | 'path'>
+  placeOf(path: string | undefined): FilePlace
+  /** The same for what is only read; nothing for what isn't on the disk. */
+  onDisk(path: string): FilePlace | undefined
   dispose?(): void
 }
 
 export const FILE_TOOL_NAMES = ['read', 'write', 'edit', 'bash', 'grep', 'find', 'ls'] as const
 
 const SEARCH_LIMIT = 100
+/** Bytes. */
+const LARGE_TEXT = 8 * 1024 * 1024
 /** A day. */
 const LONGEST_COMMAND = 86_400
 
@@ -66,23 +71,9 @@ export function createFileTools(
   readDocumentText: ReadDocumentText,
 ) {
   const { cwd } = workspace
-  const pictures = createPictures(workspace, heavy)
   const edit = runtime.createEditToolDefinition(cwd)
   return [
-    plain(
-      runtime.createReadToolDefinition(cwd, {
-        autoResizeImages: false,
-        operations: {
-          async access(path) {
-            await workspace.assertReadable(path)
-            if (await workspace.isFolder(path)) throw new Error(`${basename(path)} is a folder. List it with ls.`)
-          },
-          detectImageMimeType: pictures.typeOf,
-          readFile: async (path) =>
-            (await pictures.read(path)) ?? readableText(await workspace.read(path), path, readDocumentText),
-        },
-      }),
-    ),
+    readTool(runtime, workspace, heavy, readDocumentText),
     plain(
       runtime.createWriteToolDefinition(cwd, {
         operations: {
@@ -120,6 +111,47 @@ function plain<Tool extends { renderCall?: unknown; renderResult?: unknown }>(to
   return rest
 }
 
+/** The runtime takes a file as a whole and picks the lines: of a large one it gets only those, each at its place. */
+function readTool(runtime: AgentRuntime, workspace: Workspace, heavy: HeavyWork, readDocumentText: ReadDocumentText) {
+  const pictures = createPictures(workspace, heavy)
+
+  async function readText(path: string, { offset = 1, limit = runtime.DEFAULT_MAX_LINES + 1 }: ReadRange) {
+    const place = workspace.onDisk(path)
+    const size = (place && (await heavy.run('glanceAt', place))?.size) ?? 0
+    if (!place || size < LARGE_TEXT || documentType(path)) {
+      return readableText(await workspace.read(path), path, readDocumentText)
+    }
+    const range = { from: Math.max(0, offset - 1), count: limit, most: runtime.DEFAULT_MAX_BYTES }
+    return Buffer.from((await heavy.run('readLines', { ...place, ...range })) ?? noText(path, size))
+  }
+
+  const definitionFor = (range: ReadRange) =>
+    plain(
+      runtime.createReadToolDefinition(workspace.cwd, {
+        autoResizeImages: false,
+        operations: {
+          async access(path) {
+            await workspace.assertReadable(path)
+            if (await workspace.isFolder(path)) throw new Error(`${basename(path)} is a folder. List it with ls.`)
+          },
+          detectImageMimeType: pictures.typeOf,
+          readFile: async (path) => (await pictures.read(path)) ?? readText(path, range),
+        },
+      }),
+    )
+  return {
+    ...definitionFor({}),
+    execute: (...[id, input, ...rest]: Parameters<ReturnType<typeof definitionFor>['execute']>) =>
+      definitionFor(input).execute(id, input, ...rest),
+  }
+}
+
+interface ReadRange {
+  /** The first line, from 1. */
+  offset?: number
+  limit?: number
+}
+
 /** The runtime's own edit writes the whole file anew, with one kind of line end and other quotation marks. */
 async function editFile(
   runtime: AgentRuntime,
@@ -131,8 +163,8 @@ async function editFile(
   const file = resolveToolPath(path, workspace.cwd)
   return runtime.withFileMutationQueue(file, async () => {
     await workspace.assertEditable(file)
-    const original = await workspace.read(file)
-    const { bytes, ...changes } = await heavy.run('applyEdits', { bytes: original, edits, path }, signal)
+    const place = workspace.placeOf(file)
+    const { bytes, ...changes } = await heavy.run('editedFile', { ...place, edits, name: path }, signal)
     await workspace.write(file, bytes, 'edit')
     return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, changes)
   })
@@ -184,10 +216,11 @@ function createPictures(workspace: Workspace, heavy: HeavyWork) {
   const prepared = new Map<string, Promise<ModelImage>>()
 
   async function typeOf(path: string): Promise<string | undefined> {
-    const bytes = await workspace.read(path)
-    const mimeType = imageTypeOf(bytes)
+    const place = workspace.onDisk(path)
+    const start = place ? (await heavy.run('glanceAt', place))?.start : undefined
+    const mimeType = start && imageTypeOf(Buffer.from(start))
     if (!mimeType) return undefined
-    const image = heavy.run('imageForModel', { bytes, mimeType })
+    const image = heavy.run('imageForModel', { bytes: await workspace.read(path), mimeType })
     prepared.set(path, image)
     const { bytes: shown, mimeType: type } = await image
     return shown && type

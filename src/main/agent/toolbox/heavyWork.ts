@@ -2,16 +2,20 @@
  * Work of tools that would hold up everything else: it is done on a thread beside, which also holds the sandbox. What is
  * stopped gets a moment to end by itself; an expression or a command that doesn't come to an end takes its thread along.
  */
-import { Worker } from 'node:worker_threads'
-import type { Edit, EditedFile } from './exactEdit.ts'
+import { isMarkedAsUntransferable, Worker } from 'node:worker_threads'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { EditedFile, FileEdits } from './exactEdit.ts'
 import type { ModelImage } from './images.ts'
+import type { FilePlace, Glance, LineRange } from './largeText.ts'
 import type { SandboxCall, SandboxOptions } from './sandbox.ts'
 import type { FileSearch, FoundText, TextSearch } from './search.ts'
 
 interface HeavyRequests {
   searchText: { args: TextSearch; value: FoundText }
   findFiles: { args: FileSearch; value: string[] }
-  applyEdits: { args: { bytes: Uint8Array; edits: Edit[]; path: string }; value: EditedFile }
+  glanceAt: { args: FilePlace; value: Glance | undefined }
+  readLines: { args: LineRange; value: string | undefined }
+  editedFile: { args: FileEdits; value: EditedFile }
   imageForModel: { args: { bytes: Uint8Array; mimeType: string }; value: ModelImage }
   sandbox: { args: SandboxCall; value: unknown }
 }
@@ -39,6 +43,14 @@ const ENDS_ITSELF_MS = 500
 const ENDLESS = 'This took too long and was ended. Try it with less at once, or in a simpler way.'
 const ABORTED = 'Operation aborted'
 
+/** `bytes` go to the other thread as they are, and are gone here: a copy of a large file is as large. */
+export function handedOver(message: unknown): ArrayBuffer[] {
+  const bytes = isRecord(message) ? message.bytes : undefined
+  if (!(bytes instanceof Uint8Array) || !(bytes.buffer instanceof ArrayBuffer)) return []
+  // Small ones share their memory with others.
+  return isMarkedAsUntransferable(bytes.buffer) ? [] : [bytes.buffer]
+}
+
 /** `entry`: the program in worker.ts, or what the build made of it. `sandbox`: the one that the thread holds. */
 export function createHeavyWork(entry: string, sandbox?: SandboxOptions) {
   let worker: Worker | undefined
@@ -63,7 +75,7 @@ export function createHeavyWork(entry: string, sandbox?: SandboxOptions) {
     }
     signal?.addEventListener('abort', stop)
     waiting.set(id, request)
-    thread.postMessage({ id, type, args })
+    thread.postMessage({ id, type, args }, handedOver(args))
     thread.ref()
     watch()
     try {

@@ -17,6 +17,7 @@ import { createCommandOutput } from './commandOutput.ts'
 import type { Workspace } from './fileTools.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { runHostCommand } from './hostCommand.ts'
+import type { FilePlace } from './largeText.ts'
 import { assertWritableFile, notRegular, reportingHostDenials } from './refusals.ts'
 
 interface HostShellOptions {
@@ -49,6 +50,13 @@ export function createHostWorkspace(
     if (below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === resolve(path))
       return below.replaceAll(sep, '/')
     throw outside(path, action)
+  }
+
+  function placeOf(path = workspaceDir): FilePlace {
+    const place = resolve(workspaceDir, path)
+    const below = relative(workspaceDir, place)
+    const isInside = below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === place
+    return isInside ? { root: workspaceDir, path: below.replaceAll(sep, '/') } : { root: place, path: '' }
   }
 
   /** The folder may hold links that somebody else has put there. */
@@ -97,7 +105,10 @@ export function createHostWorkspace(
       await guarded(action, path, async () => {
         if (action === 'write') await mkdir(dirname(path), { recursive: true })
         await assertRegular(path)
-        await replaceContent(path, Buffer.from(bytes), { keepShared: true, unfinishedNotes })
+        await replaceContent(path, typeof bytes === 'string' ? Buffer.from(bytes) : bytes, {
+          keepShared: true,
+          unfinishedNotes,
+        })
       })
     },
     async makeFolder(path) {
@@ -123,12 +134,8 @@ export function createHostWorkspace(
       const found = await heavy.run('findFiles', { root: folder, path: '', pattern, ...options })
       return found.map((path) => join(folder, path))
     },
-    placeOf: (path = workspaceDir) => {
-      const place = resolve(workspaceDir, path)
-      const below = relative(workspaceDir, place)
-      const isInside = below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === place
-      return isInside ? { root: workspaceDir, path: below.replaceAll(sep, '/') } : { root: place, path: '' }
-    },
+    onDisk: placeOf,
+    placeOf,
     dispose() {
       if (!outputFolder) return
       rmSync(outputFolder.path, { recursive: true, force: true })

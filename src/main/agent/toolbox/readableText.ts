@@ -11,12 +11,25 @@ export type ReadDocumentText = (bytes: Buffer, name: string, type: 'pdf' | 'doc'
 const DOCUMENTS = { '.pdf': 'pdf', '.doc': 'doc', '.docx': 'docx' } as const
 
 export async function readableText(bytes: Buffer, path: string, readDocument: ReadDocumentText): Promise<Buffer> {
-  const name = posix.basename(path.replaceAll('\\', '/'))
-  const type = DOCUMENTS[posix.extname(name).toLowerCase() as keyof typeof DOCUMENTS]
+  const name = nameOf(path)
+  const type = documentType(path)
   if (type && bytes.length > 0) {
     return Buffer.from(await readDocument(bytes, name, type).catch((error) => `[${extractMessage(error)}]`))
   }
   if (isUtf8(bytes) && !bytes.includes(0)) return bytes
   const { decodeText } = await import('../../kernel/files/decodeText.ts')
-  return Buffer.from(decodeText(bytes) ?? `[${name} holds no text: ${bytes.length} bytes of another kind.]`)
+  return Buffer.from(decodeText(bytes) ?? noText(path, bytes.length))
+}
+
+export function noText(path: string, size: number): string {
+  return `[${nameOf(path)} holds no text: ${size} bytes of another kind.]`
+}
+
+/** Nothing for a file that is no document. */
+export function documentType(path: string) {
+  return DOCUMENTS[posix.extname(path).toLowerCase() as keyof typeof DOCUMENTS]
+}
+
+function nameOf(path: string): string {
+  return posix.basename(path.replaceAll('\\', '/'))
 }

@@ -17,6 +17,7 @@ import { endOfOutput, shortened } from './commandOutput.ts'
 import type { CommandResult, Workspace } from './fileTools.ts'
 import { globToRegExp } from './globs.ts'
 import type { HeavyWork } from './heavyWork.ts'
+import type { FilePlace } from './largeText.ts'
 import { assertWritableFile, notRegular, reportingHostDenials, staysInside } from './refusals.ts'
 
 const SANDBOX_WORKDIR = '/workspace'
@@ -43,6 +44,8 @@ type WriteOptions = Parameters<IFileSystem['writeFile']>[2]
 const HOME = '/home/agent'
 /** Bytes; pictures and recordings are larger than the emulator's own limit. */
 const LARGEST_FILE = 512 * 1024 * 1024
+/** What commands take of the memory, in sizes of the file that they read. */
+const MEMORY_TAKEN = 5
 /** A command that does more is a loop without an end. */
 const MOST_COMMANDS = 100_000
 const GRACE_MS = 500
@@ -60,6 +63,11 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
     throw new Error(
       `Refusing to ${action} outside the workspace: ${inside}. Everything must stay under ${SANDBOX_WORKDIR}, which is the workspace folder.`,
     )
+  }
+
+  function onDisk(path: string): FilePlace | undefined {
+    const relativePath = posix.relative(SANDBOX_WORKDIR, posix.resolve(SANDBOX_WORKDIR, toSandboxPath(path)))
+    return staysInside(relativePath) ? { root: workspaceDir, path: relativePath } : undefined
   }
 
   async function assertReadable(path: string) {
@@ -106,6 +114,7 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
       const found = await heavy.run('findFiles', { root: workspaceDir, path: relativePath, pattern, ...options })
       return found.map((path) => posix.join(SANDBOX_WORKDIR, path))
     },
+    onDisk,
     placeOf: (path = SANDBOX_WORKDIR) => ({
       root: workspaceDir,
       path: inWorkspace(posix.resolve(SANDBOX_WORKDIR, toSandboxPath(path)), 'search').relativePath,
@@ -123,11 +132,14 @@ export function createSandboxFiles(
   { MountableFs, ReadWriteFs, InMemoryFs, Bash }: ShellEmulator,
   { workspaceDir, skills, unfinishedNotes }: SandboxOptions,
 ) {
+  /** Told by the command that meets it: the emulator's own words are that there is no such file. */
+  const tooLarge = new Set<string>()
+
   /** The folder on the disk. What waits for a pipe that nobody writes to holds one of the few threads for files, for good. */
   class WorkspaceFs extends ReadWriteFs {
-    override readFile = this.#ifFile(super.readFile)
-    override readFileBytes = this.#ifFile(super.readFileBytes)
-    override readFileBuffer = this.#ifFile(super.readFileBuffer)
+    override readFile = this.#ifFile(super.readFile, MEMORY_TAKEN)
+    override readFileBytes = this.#ifFile(super.readFileBytes, MEMORY_TAKEN)
+    override readFileBuffer = this.#ifFile(super.readFileBuffer, MEMORY_TAKEN)
     override writeFile = this.#ifFile(this.#replace)
     override appendFile = this.#ifFile(super.appendFile)
 
@@ -167,11 +179,16 @@ export function createSandboxFiles(
       })
     }
 
-    #ifFile<Rest extends unknown[], Result>(work: (path: string, ...rest: Rest) => Promise<Result>) {
+    #ifFile<Rest extends unknown[], Result>(work: (path: string, ...rest: Rest) => Promise<Result>, memoryTaken = 0) {
       return async (path: string, ...rest: Rest) => {
         const found = await this.stat(path).catch(() => undefined)
         assertNameFitsSystem(path)
         if (found && !found.isFile && !found.isDirectory) throw notRegular(path)
+        if (found && memoryTaken * found.size > process.availableMemory()) {
+          const reason = `${path.slice(1)} is too large for the memory that is free. Use the tools read, grep and edit on it.`
+          tooLarge.add(reason)
+          throw new Error(reason)
+        }
         return work.call(this, path, ...rest)
       }
     }
@@ -235,8 +252,9 @@ export function createSandboxFiles(
   ): Promise<CommandResult> {
     const late = AbortSignal.timeout(timeout * 1000)
     const signal = AbortSignal.any([stopped, late])
+    tooLarge.clear()
     const { stdout, stderr, exitCode } = await shell.exec(command, { cwd: SANDBOX_WORKDIR, signal })
-    return { output: await shorten(stdout + stderr), exitCode, timedOut: late.aborted }
+    return { output: await shorten([stdout + stderr, ...tooLarge].join('\n')), exitCode, timedOut: late.aborted }
   }
 
   async function shorten(output: string): Promise<string> {

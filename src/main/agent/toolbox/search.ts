@@ -2,20 +2,14 @@
  * Searches a folder of any size. It reads file after file without a pause, so it belongs on a thread of its own, where
  * also an expression that never ends holds up nobody. Links that lead out of the folder aren't followed.
  */
-import { isUtf8 } from 'node:buffer'
-import { readdirSync, readFileSync, realpathSync, statSync, type Stats } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createContext, Script } from 'node:vm'
 import { isRecord } from '../../../common/lib/isRecord.ts'
-import { decodeText } from '../../kernel/files/decodeText.ts'
-import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { globToRegExp } from './globs.ts'
+import { kindInside, linesOf, type FilePlace } from './largeText.ts'
 
-export interface TextSearch {
-  /** Absolute, links resolved. */
-  root: string
-  /** A file or folder below the root, with "/"; empty for the root. */
-  path: string
+export interface TextSearch extends FilePlace {
   pattern: string
   literal?: boolean
   ignoreCase?: boolean
@@ -24,9 +18,7 @@ export interface TextSearch {
   limit: number
 }
 
-export interface FileSearch {
-  root: string
-  path: string
+export interface FileSearch extends FilePlace {
   pattern: string
   ignore: string[]
   limit: number
@@ -40,15 +32,12 @@ export interface FoundText {
 
 /** Minified files have lines that would fill a model's context. */
 const LONGEST_LINE = 1000
-const LARGEST_FILE = 256 * 1024 * 1024
 /** Folders full of what others wrote. They come last, so that their matches don't take the place of the project's own. */
 const FOREIGN = new Set(['node_modules', '.git', '.venv'])
 const FILE_TAKES_MS = 5000
-/** What a text doesn't hold is looked for in this many bytes. */
-const BEGINNING = 8000
 
-/** `onFile` is called before each file that is read. */
-export function searchText(search: TextSearch, onFile: () => void): FoundText {
+/** `onPiece` is called again and again. */
+export function searchText(search: TextSearch, onPiece: () => void): FoundText {
   const { root, path, literal, ignoreCase, limit } = search
   const source = literal ? search.pattern.replace(/[.*+?^${}()|[\]\\]/g, '\\$&') : search.pattern
   const matchesOf = createMatcher(new RegExp(source, ignoreCase ? 'i' : ''))
@@ -56,14 +45,16 @@ export function searchText(search: TextSearch, onFile: () => void): FoundText {
   const lines: string[] = []
   for (const file of filesBelow(root, path)) {
     if (glob && !glob.test(below(path, file))) continue
-    onFile()
-    const text = readText(join(root, file))
-    if (text === undefined) continue
-    const content = text.split('\n')
-    for (const index of matchesOf(content, limit - lines.length + 1)) {
-      if (lines.length >= limit) return { lines, truncated: true }
-      const line = content[index]!
-      lines.push(`${file}:${index + 1}:${line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line}`)
+    let before = 0
+    for (const content of readableLines(join(root, file))) {
+      onPiece()
+      for (const index of matchesOf(content, limit - lines.length + 1)) {
+        if (lines.length >= limit) return { lines, truncated: true }
+        const line = content[index]!
+        const shown = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line
+        lines.push(`${file}:${before + index + 1}:${shown}`)
+      }
+      before += content.length
     }
   }
   return { lines, truncated: false }
@@ -107,13 +98,13 @@ export function findFiles({ root, path, pattern, ignore, limit }: FileSearch, on
 }
 
 function* filesBelow(root: string, path: string): Generator<string> {
-  const kind = kindInside(root, path)
+  const kind = kindInside({ root, path })
   if (kind?.isFile()) yield path
   if (kind?.isDirectory()) yield* walk(root, path, { folders: false, skip: () => false })
 }
 
 function* entriesBelow(root: string, path: string, skip: (folder: string) => boolean): Generator<string> {
-  if (kindInside(root, path)?.isDirectory()) yield* walk(root, path, { folders: true, skip })
+  if (kindInside({ root, path })?.isDirectory()) yield* walk(root, path, { folders: true, skip })
 }
 
 interface Walk {
@@ -133,7 +124,7 @@ function* walk(root: string, start: string, { folders, skip }: Walk): Generator<
         if (folders) yield path
         if (FOREIGN.has(entry.name)) left.unshift(path)
         else inner.push(path)
-      } else if (entry.isFile() || (entry.isSymbolicLink() && kindInside(root, path)?.isFile())) yield path
+      } else if (entry.isFile() || (entry.isSymbolicLink() && kindInside({ root, path })?.isFile())) yield path
     }
     left.push(...inner.reverse())
   }
@@ -147,26 +138,12 @@ function readFolder(folder: string) {
   }
 }
 
-/** Nothing for what isn't there, and for what a link leads out of the root to. */
-function kindInside(root: string, path: string): Stats | undefined {
+/** None for what can't be read. */
+function* readableLines(file: string): Generator<string[]> {
   try {
-    const target = realpathSync(join(root, path))
-    return path && pathInside(root, target) === undefined ? undefined : statSync(target)
+    yield* linesOf(file)
   } catch {
-    return undefined
-  }
-}
-
-/** Nothing for what can't be read, and for what isn't text. */
-function readText(file: string): string | undefined {
-  try {
-    if (statSync(file).size > LARGEST_FILE) return undefined
-    const bytes = readFileSync(file)
-    const isText = !bytes.subarray(0, BEGINNING).includes(0)
-    if (isText && isUtf8(bytes)) return bytes.toString()
-    return decodeText(bytes) ?? (isText ? bytes.toString() : undefined)
-  } catch {
-    return undefined
+    // Others may hold it.
   }
 }
 

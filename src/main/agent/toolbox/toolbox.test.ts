@@ -211,6 +211,28 @@ test.runIf(process.platform !== 'win32').each([
   if (!unsandboxed) expect(await told(use('bash', { command: 'cat pipe' }))).toContain('cat: pipe')
 })
 
+test.each([
+  ['in the sandbox', false],
+  ['on the real computer', true],
+])('a table of many megabytes is read, edited and searched in little memory: %s', async (_, unsandboxed) => {
+  const line = `${'name;'.repeat(40)}\n`
+  const count = 500_000
+  writeFileSync(
+    join(workspace, 'table.csv'),
+    Buffer.concat([Buffer.alloc(line.length * count, line), Buffer.from('Müller;Am Tor 1;\nend')]),
+  )
+  const { use } = await tools({ unsandboxed })
+  const path = 'table.csv'
+  const before = process.resourceUsage().maxRSS
+  expect(await use('read', { path, offset: count, limit: 2 })).toBe(
+    `${line}Müller;Am Tor 1;\n\n[1 more lines in file. Use offset=${count + 2} to continue.]`,
+  )
+  expect(process.resourceUsage().maxRSS - before).toBeLessThan(200_000)
+  await use('edit', { path, edits: [{ oldText: 'Am Tor 1', newText: 'Am Tor 5' }] })
+  expect(process.resourceUsage().maxRSS - before).toBeLessThan(600_000)
+  expect(await use('grep', { pattern: 'Tor 5' })).toBe(`table.csv:${count + 1}:Müller;Am Tor 5;`)
+})
+
 test('a search tells where, in files of any depth', async () => {
   mkdirSync(join(workspace, 'src/deep'), { recursive: true })
   writeFileSync(join(workspace, 'src/app.txt'), 'one\nexport const answer = 42\n')

@@ -1,15 +1,17 @@
 /** The thread that holds the sandbox, searches folders and prepares pictures; see heavyWork.ts. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { applyEdits } from './exactEdit.ts'
-import type { HeavyAnswer, HeavyRequest } from './heavyWork.ts'
+import { editedFile } from './exactEdit.ts'
+import { handedOver, type HeavyAnswer, type HeavyRequest } from './heavyWork.ts'
 import { imageForModel } from './images.ts'
+import { glanceAt, readLines } from './largeText.ts'
 import { createSandboxFiles, type SandboxOptions } from './sandbox.ts'
 import { findFiles, searchText } from './search.ts'
 
 const SIGN_OF_LIFE_MS = 250
 
-const answer = (message: HeavyAnswer) => parentPort?.postMessage(message)
+const answer = (message: HeavyAnswer) =>
+  parentPort?.postMessage(message, 'value' in message ? handedOver(message.value) : [])
 const options: SandboxOptions | undefined = workerData
 const sandbox = options && import('just-bash').then((emulator) => createSandboxFiles(emulator, options))
 sandbox?.catch(() => {})
@@ -39,8 +41,12 @@ async function work(request: Exclude<HeavyRequest, { type: 'stop' }>, signal: Ab
       return searchText(request.args, giveSignOfLife)
     case 'findFiles':
       return findFiles(request.args, giveSignOfLife)
-    case 'applyEdits':
-      return applyEdits(Buffer.from(request.args.bytes), request.args.edits, request.args.path)
+    case 'glanceAt':
+      return glanceAt(request.args)
+    case 'readLines':
+      return readLines(request.args, giveSignOfLife)
+    case 'editedFile':
+      return editedFile(request.args)
     case 'imageForModel':
       return imageForModel(Buffer.from(request.args.bytes), request.args.mimeType)
     case 'sandbox':
