@@ -365,7 +365,7 @@ test('image modes keep their prompt, and share it with their panel', async () =>
   expect([sent, text(), controls()]).toEqual([['A red boat'], 'A red boat', ['Stop generating']])
 })
 
-test('an empty chat takes along what was typed in the wrong mode, and not what has made a picture', async () => {
+test('an empty chat and a page that is loaded again take along what was typed in the wrong mode, not what has made a picture', async () => {
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
   const { text, prompt, field } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })
   const seen: string[] = []
@@ -373,11 +373,12 @@ test('an empty chat takes along what was typed in the wrong mode, and not what h
     prompt.setModeOnly('imageGen')
     await flushPromises()
     await field.setValue(typed)
+    seen.push(window.name)
     prompt.setModeOnly('chat')
     await flushPromises()
     seen.push(text())
   }
-  expect(seen).toEqual(['', 'Why is the sea salty?'])
+  expect(seen).toEqual(['', '', 'Why is the sea salty?', 'Why is the sea salty?'])
 })
 
 test('an agent’s bar tells what holds its session, and lets go of it', async () => {

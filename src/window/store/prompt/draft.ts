@@ -5,23 +5,31 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
+import { isWorkflowMode } from '../../lib/presets/modes.ts'
 import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { usePromptStore } from '../prompt.ts'
 
 export const useDraft = defineStore('promptDraft', () => {
   const chat = useOpenAiCompatibleChat()
+  const prompt = usePromptStore()
   /** The prompt bar's. */
   const text = ref('')
   /** Written to a chat or an agent, while the bar shows the prompt of a picture. */
   const setAside = ref('')
+
+  /** The prompt of a picture stands with it in the history. */
+  const hasMadeOne = () => isWorkflowMode(prompt.currentMode) && text.value === laterStores.imagePanel?.prompt
 
   // Earlier versions left it there.
   localStorage.removeItem('promptDraft')
   // The next visitor of a Shared Use station must not find it, nor the first one what the owner was writing.
   if (sharedUseOptions() === null) {
     text.value = window.name
-    watch([() => chat.unsentPrompts, setAside, text], ([unsent, ...typed]) => {
-      window.name = [...unsent, ...typed].filter((part) => part.trim()).join('\n\n')
+    const kept = () => [...chat.unsentPrompts, setAside.value, ...(hasMadeOne() ? [] : [text.value])]
+    watch(kept, (parts) => {
+      window.name = parts.filter((part) => part.trim()).join('\n\n')
     })
   }
   return { text, setAside, isEmpty: computed(() => !text.value.trim() && !setAside.value.trim()) }
