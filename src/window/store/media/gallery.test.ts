@@ -68,6 +68,17 @@ test('what the user adds and deletes is on disk at once, and only what is finish
   expect(host.callsOf('mediaItems:delete')).toEqual([[['old']], [['film']]])
 })
 
+test('a picture that can’t be deleted is there again, and the user is told', async () => {
+  const refused = () => ({ success: false, error: 'The disk is read-only' })
+  const { panel, shown } = open({ stored: [picture('old'), picture('new')], 'mediaItems:delete': refused })
+  await panel.init()
+  panel.deleteImage('old')
+  const before = shown()
+  await flushPromises()
+  expect([before, shown()]).toEqual([['new done'], ['old done', 'new done']])
+  expect(useErrors().lastError?.userMessage).toContain('The disk is read-only')
+})
+
 test('a picture that was deleted while it was being made stays away, also after a restart', async () => {
   const { panel, shown, host } = open()
   await panel.init()

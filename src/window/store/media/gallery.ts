@@ -8,6 +8,7 @@ import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import { hasDisplayableMedia, isImage, isInFlight } from '../../../common/lib/media/mediaItems.ts'
 import type { ArtifactRunMode, MediaItem } from '../../../common/types/media.ts'
 import { demandSuccess } from '../../lib/answers.ts'
+import { explain } from '../../lib/codedTexts.ts'
 import { imageUrlToDataUri, saveImageToMediaInput } from '../../lib/images/images.ts'
 import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
@@ -92,7 +93,18 @@ export function setUpGallery() {
     }
     if (!mediaRecordsHydrated.value || ids.length === 0) return
     for (const id of ids) written.delete(id)
-    forward(() => hostApi.mediaItems.delete(ids))
+    void deleteStored(items)
+  }
+
+  /** What can't be deleted would be there again after the next start, so it stays here as well. */
+  async function deleteStored(items: readonly MediaItem[]): Promise<void> {
+    try {
+      demandSuccess(await hostApi.mediaItems.delete(items.map(({ id }) => id)), REJECTED_WRITE)
+    } catch (failure) {
+      generatedImages.value = [...items.filter(({ state }) => state === 'done'), ...generatedImages.value]
+      const userMessage = t('MEDIA_DELETE_FAILED', { reason: explain(failure) })
+      useErrors().report(failure, { code: 'media-records/delete-failed', category: 'backend', userMessage })
+    }
   }
 
   /** Whoever looks at it goes on with the next older one, so that a long history can be sorted out from anywhere in it. */
