@@ -240,6 +240,21 @@ test('a question is asked once and names the channel that may answer, too', asyn
   expect([await first, await second, card.text()]).toEqual([false, true, ''])
 })
 
+test('a double click answers one question, not the next as well', async () => {
+  freshWindow()
+  const card = mount(ChatConfirmation, { props: { conversationKey: 'c' }, attachTo: document.body })
+  const ask = (title: string) =>
+    useConfirmations().request({ conversationKey: 'c', title, summaryMarkdown: '', origin: 'desktop' })
+  const first = ask('One?')
+  await flushPromises()
+  await card.get('button').trigger('click', { detail: 1 })
+  void ask('Two?')
+  await flushPromises()
+  await card.get('button').trigger('click', { detail: 2 })
+  expect([await first, card.get('h3').text()]).toEqual([true, 'Two?'])
+  card.unmount()
+})
+
 test.each([
   ['aria-disabled="true"', 'alertdialog'],
   ['', null],
