@@ -115,6 +115,7 @@ export const ENGLISH = {
 
   /* the Home Agent's channels */
   'channel/no-token': 'No saved token',
+  'channel/no-bot-token': 'No saved bot token',
   'channel/no-telegram-message': 'No messages received yet. Send any message to your bot, then try again.',
   'channel/no-slack-message': 'No DM received yet. DM your Slack bot, then click Detect.',
   'channel/bad-token': 'Invalid bot token. Copy it again from BotFather. (token length: {length})',

@@ -76,6 +76,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'media/no-image-server': 'MEDIA_FAILED_SERVER_START',
   'media/inputs-missing': 'MEDIA_FAILED_INPUTS',
   'channel/no-token': 'CHANNEL_NO_SAVED_TOKEN',
+  'channel/no-bot-token': 'CHANNEL_NO_SAVED_BOT_TOKEN',
   'channel/no-telegram-message': 'CHANNEL_TELEGRAM_NO_MESSAGE',
   'channel/no-slack-message': 'CHANNEL_SLACK_NO_MESSAGE',
   'channel/bad-token': 'CHANNEL_TELEGRAM_BAD_TOKEN',

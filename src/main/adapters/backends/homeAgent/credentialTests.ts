@@ -104,7 +104,7 @@ export function createCredentialTests({ files, service, telegramApi, slackApi }:
   }
 
   async function detectOnSlack(token: string): Promise<ChannelIdentity> {
-    if (!token) return problem('channel/no-token')
+    if (!token) return problem('channel/no-bot-token')
     const known = await service.channelGetIdentity('slack')
     if ('identity' in known) return known
     const { ok, error = 'unknown' } = await askSlack('auth.test', token)

@@ -83,6 +83,7 @@ test('without the running service every call answers at once', async () => {
     await channels.channelSend('telegram', 'reply', {}),
     await channels.channelSetConfig('telegram', {}),
     await channels.channelDetectIdentity('telegram', {}),
+    await channels.channelDetectIdentity('slack', {}),
     await channels.channelTest('local-web'),
     await channels.channelTest('discord'),
   ]).toEqual([
@@ -90,6 +91,7 @@ test('without the running service every call answers at once', async () => {
     { success: false, error: 'Home Agent not running' },
     { status: 'not_running' },
     expect.objectContaining({ error: 'No saved token' }),
+    expect.objectContaining({ error: 'No saved bot token' }),
     { success: false, error: 'Home Agent backend is not running yet.' },
     { success: false, error: 'verification not implemented for discord' },
   ])
