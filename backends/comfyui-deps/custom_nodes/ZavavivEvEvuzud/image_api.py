@@ -6,9 +6,12 @@ import json
 import urllib.error
 import urllib.request
 import uuid
+from concurrent.futures import Future, wait
+from threading import Thread
 
 import numpy
 import torch
+from comfy.model_management import throw_exception_if_processing_interrupted
 from PIL import Image
 
 # A first picture may have to wait until the server has loaded its model.
@@ -35,6 +38,22 @@ def post_form(url, fields, picture):
 
 def _post(url, body, content_type):
     request = urllib.request.Request(url, data=body, headers={"Content-Type": content_type})
+    answer = Future()
+    # Nobody waits for it any more once ComfyUI has been told to stop.
+    Thread(target=_fetch, args=(request, answer), daemon=True).start()
+    while not wait([answer], timeout=0.5).done:
+        throw_exception_if_processing_interrupted()
+    return answer.result()
+
+
+def _fetch(request, answer):
+    try:
+        answer.set_result(_answer_to(request))
+    except Exception as error:
+        answer.set_exception(error)
+
+
+def _answer_to(request):
     try:
         with opener.open(request, timeout=PATIENCE_SECONDS) as response:
             return json.load(response)

@@ -62,6 +62,49 @@ test('only a version that wants the shim gets it, and another build loses it', a
   expect(code()).toBe('new\n')
 })
 
+const customNodes = join(import.meta.dirname, '..', '..', '..', '..', '..', 'backends', 'comfyui-deps', 'custom_nodes')
+
+/** What a program of Python writes that uses the shipped nodes. */
+function runBesideNodes(program: string): string {
+  const { stdout, stderr } = spawnSync('python3', ['-B', '-c', program], { cwd: customNodes, encoding: 'utf8' })
+  return stdout + stderr
+}
+
+test('a picture that another server makes is given up when its user stops it, and arrives otherwise', () => {
+  const program = `
+import sys, types
+from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from threading import Event, Thread
+from unittest.mock import MagicMock
+
+class Server(BaseHTTPRequestHandler):
+    def do_POST(self):
+        if self.path == '/slow':
+            Event().wait()
+        self.send_response(200)
+        self.end_headers()
+        self.wfile.write(b'{"data": []}')
+    def log_message(self, *_): pass
+
+def stop():
+    raise InterruptedError('stopped')
+
+management = types.SimpleNamespace(throw_exception_if_processing_interrupted=stop)
+sys.modules.update({name: MagicMock() for name in ['numpy', 'torch', 'PIL']})
+sys.modules.update({'comfy': types.ModuleType('comfy'), 'comfy.model_management': management})
+from ZavavivEvEvuzud.image_api import post_json
+
+server = ThreadingHTTPServer(('127.0.0.1', 0), Server)
+Thread(target=server.serve_forever, daemon=True).start()
+address = f'http://127.0.0.1:{server.server_port}'
+print(post_json(address + '/quick', {}))
+try:
+    post_json(address + '/slow', {})
+except InterruptedError as error:
+    print(error)`
+  expect(runBesideNodes(program)).toBe("{'data': []}\nstopped\n")
+})
+
 test.runIf(process.platform === 'linux')('the memory of unloaded models goes back to the system', () => {
   const program = `
 import sys, types
@@ -78,7 +121,5 @@ del weights
 before = megabytes()
 management.soft_empty_cache()
 print('freed' if before - megabytes() > 200 else f'{before} MB became {megabytes()} MB')`
-  const cwd = join(import.meta.dirname, '..', '..', '..', '..', '..', 'backends', 'comfyui-deps', 'custom_nodes')
-  const { stdout, stderr } = spawnSync('python3', ['-B', '-c', program], { cwd, encoding: 'utf8' })
-  expect(stdout + stderr).toBe('tidied up\nfreed\n')
+  expect(runBesideNodes(program)).toBe('tidied up\nfreed\n')
 })
