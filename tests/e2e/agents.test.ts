@@ -77,6 +77,6 @@ async function setUpTelegram() {
   await page.getByRole('button', { name: 'Detect' }).click()
   await page.getByText('Chat ID: 42').waitFor()
   await page.getByRole('button', { name: 'Send Test Message' }).click()
-  await page.getByText('Connected & verified').waitFor()
+  await page.getByRole('heading', { name: 'Connected & verified' }).waitFor()
   await page.getByRole('button', { name: 'Done' }).click()
 }

@@ -86,7 +86,7 @@ test('a Telegram bot is set up: its token is typed, its owner found, the connect
   await page.getByRole('radio', { name: /^Anna/ }).click()
   await page.getByText('Chat ID: 42 · Anna').waitFor()
   await page.getByRole('button', { name: 'Send Test Message' }).click()
-  await page.getByText('Connected & verified').waitFor()
+  await page.getByRole('heading', { name: 'Connected & verified' }).waitFor()
   expect(telegram.shown[0]!.text).toContain('Home Agent is connected!')
   await page.getByRole('button', { name: 'Done' }).click()
 
@@ -104,7 +104,7 @@ test('a Slack app is set up from its manifest, and its answer takes the place of
   await page.getByRole('button', { name: 'Detect' }).click()
   await page.getByText(`User ID: ${slack.owner}`).waitFor()
   await page.getByRole('button', { name: 'Send Test Message' }).click()
-  await page.getByText('Connected & verified').waitFor()
+  await page.getByRole('heading', { name: 'Connected & verified' }).waitFor()
   await page.getByRole('button', { name: 'Done' }).click()
 
   slack.say('Where do buses go?')

@@ -46,9 +46,12 @@ export async function startLanChat({ page }: App): Promise<string> {
   await page.getByRole('button', { name: 'Save & start' }).click()
   // This machine may have no key ring.
   const warning = page.getByRole('button', { name: 'Confirm' })
-  await warning.or(page.getByText('Connected & verified')).first().waitFor()
+  await warning
+    .or(page.getByRole('heading', { name: 'Connected & verified' }))
+    .first()
+    .waitFor()
   if (await warning.isVisible()) await warning.click()
-  await page.getByText('Connected & verified').waitFor()
+  await page.getByRole('heading', { name: 'Connected & verified' }).waitFor()
   return `http://127.0.0.1:${port}/`
 }
 

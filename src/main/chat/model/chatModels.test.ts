@@ -3,6 +3,7 @@ import { afterEach, expect, test } from 'vitest'
 import { startModelEndpoint, streamed, type ModelEndpoint } from '../../../../tests/fakes/modelEndpoint.ts'
 import { ENGLISH } from '../../../common/lib/codedTexts.ts'
 import type { ChatModelConfig } from '../../../common/types/chat.ts'
+import { makeServerKey } from '../../kernel/loopback/serverKeys.ts'
 import { cloudModel, localModel } from '../testWorld.ts'
 import { createChatModels, type ChatModelDeps } from './chatModels.ts'
 import { createClientModel } from './clientModel.ts'
@@ -113,18 +114,18 @@ test('a request counts from before it waits for the GPU until its answer is read
   await expect.poll(open).toBe(0)
 })
 
-test("a turn of the Home Agent names its server, and reads the service's token again when it has changed", async () => {
+test("a turn of the Home Agent names its server with that one's key, and reads the service's token again when it has changed", async () => {
   const tokens = ['old', 'new']
   const endpoint = await startModelEndpoint((response, { headers }) =>
     headers['x-zmbx-auth'] === 'new' ? response.writeHead(200).end(streamed('Hello')) : response.writeHead(401).end(),
   )
   endpoints.push(endpoint)
   const { ask } = build({ homeAgentAuthToken: () => tokens.shift() ?? '' })
+  makeServerKey(Number(new URL(endpoint.url).port))
+  const authorization = `Bearer ${makeServerKey(1)}`
   expect(await ask(localModel({ baseUrl: endpoint.url, homeAgentUpstreamUrl: 'http://127.0.0.1:1' }))).toBe('Hello')
-  expect(endpoint.requests.map(({ headers }) => headers['x-upstream-url'])).toEqual([
-    'http://127.0.0.1:1',
-    'http://127.0.0.1:1',
-  ])
+  const passedOn = { 'x-upstream-url': 'http://127.0.0.1:1', authorization }
+  expect(endpoint.requests).toMatchObject([{ headers: passedOn }, { headers: passedOn }])
 })
 
 const settings = { timingsPerToken: true, samplingRequestBody: { top_p: 0.9, num_assistant_tokens: 4 } }

@@ -25,10 +25,10 @@ let throughProxy: Dispatcher | undefined
 
 /** To a server on this computer; one of ours gets its key. */
 export async function fetchLocal(url: string, request: TextRequest): Promise<Response> {
-  const key = serverKeyFor(url)
   const headers = new Headers(request.headers)
-  // Who has shown one already wants the rest passed on as it is.
-  if (key && !headers.has('X-ZMBX-Auth')) headers.set('authorization', `Bearer ${key}`)
+  // The Home Agent's service has a header of its own for that, and passes this one on to the server that is named there.
+  const key = serverKeyFor(headers.get('X-Upstream-Url') ?? url)
+  if (key) headers.set('authorization', `Bearer ${key}`)
   const { Agent } = await loadClient()
   // Local servers come and go, so no connection is kept for a second request: it might belong to one that has ended.
   direct ??= new Agent({ ...patience, pipelining: 0 })
