@@ -126,6 +126,11 @@ test("a turn of the Home Agent names its server with that one's key, and reads t
   expect(await ask(localModel({ baseUrl: endpoint.url, homeAgentUpstreamUrl: 'http://127.0.0.1:1' }))).toBe('Hello')
   const passedOn = { 'x-upstream-url': 'http://127.0.0.1:1', authorization }
   expect(endpoint.requests).toMatchObject([{ headers: passedOn }, { headers: passedOn }])
+  endpoint.requests.length = 0
+  const key = makeServerKey(Number(new URL(endpoint.url).port))
+  const direct = build({ llmApiBase: () => endpoint.url, homeAgentAuthToken: () => 'new' })
+  await direct.ask(localModel({ homeAgentUpstreamUrl: 'http://127.0.0.1:1' })).catch(() => {})
+  expect(endpoint.requests[0]?.headers.authorization).toBe(`Bearer ${key}`)
 })
 
 const settings = { timingsPerToken: true, samplingRequestBody: { top_p: 0.9, num_assistant_tokens: 4 } }

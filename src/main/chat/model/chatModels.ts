@@ -135,10 +135,12 @@ export function createChatModels(deps: ChatModelDeps) {
   /** Fails only without an answer. */
   async function sendLocal(config: ChatModelConfig, request: TextRequest): Promise<Response> {
     const { backend, baseUrl, homeAgentUpstreamUrl } = config
-    const base = (backend !== 'cloud' && llmApiBase(backend)) || baseUrl
+    const ownBase = backend === 'cloud' ? undefined : llmApiBase(backend)
+    const base = ownBase || baseUrl
     if (!base) throw new Error('No local inference server is running.')
     const url = `${openAiApiBase(base)}/chat/completions`
-    if (!homeAgentUpstreamUrl) return fetchLocal(url, request)
+    // A server of ours is asked directly, and wants its own key.
+    if (!homeAgentUpstreamUrl || ownBase) return fetchLocal(url, request)
     const sendAsHomeAgent = () => {
       const headers = new Headers(request.headers)
       headers.set('X-Upstream-Url', homeAgentUpstreamUrl)
