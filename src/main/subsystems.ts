@@ -313,7 +313,11 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
     writeUserSettings: (record) => machineSettings.writeUserSettings(record),
     getModeDemoDir: productModes.getModeDemoDir,
     invalidatePresetCatalog: presets.invalidatePresetCatalog,
-    endWork: work.endWork,
+    async endWork(reason) {
+      await agents.endAll()
+      await work.answersStored()
+      await work.endWork(reason)
+    },
     holdUserDataWrites: userData.holdWrites,
     resumeUserDataWrites: userData.resumeWrites,
     async wipeDemoStores() {

@@ -12,7 +12,12 @@ let page: Page
 let workspace: string
 
 beforeAll(async () => {
-  app = await startApp({ prepare: ({ resources }) => installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 }) })
+  app = await startApp({
+    async prepare({ resources }) {
+      await installLocalModel(resources, CATALOGUE_MODEL, { pieceMs: 5 })
+      await writeFile(join(resources, 'settings.json'), JSON.stringify({ demoModePasscode: 'open sesame' }))
+    },
+  })
   page = app.page
   await page.clock.install()
   workspace = join(app.folders.home, 'Open day')
@@ -118,4 +123,15 @@ test('a setting that is gone is named, and the session works again without it', 
   await page.getByLabel('calendar').click()
   await ask(page, 'And now?')
   await page.getByText('You said: And now?').waitFor()
+})
+
+test('whoever turns Shared Use on keeps what an agent has said until then', async () => {
+  await ask(page, '!say Half of it is done.', '!wait 60000')
+  await page.getByText('Half of it is done.', { exact: true }).waitFor()
+  expect(await app.hostApi.demoMode.enter()).toEqual({ success: true })
+  const stored = await readFile(join(app.folders.userData, 'agent-sessions', 'zmbx-agent-old.json'), 'utf8')
+  expect(JSON.parse(stored).messages.at(-1)).toMatchObject({
+    role: 'assistant',
+    parts: expect.arrayContaining([expect.objectContaining({ text: 'Half of it is done.' })]),
+  })
 })

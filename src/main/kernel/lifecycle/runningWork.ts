@@ -6,8 +6,11 @@ import type { EventBus } from '../events/eventBus.ts'
 import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 import { WINDOW_REPLACED, type Questions } from '../window/questions.ts'
 
+/** A window that is there stores them in a tenth of that. */
+const ANSWERS_STORED_MS = 2000
+
 interface RunningWorkDeps {
-  events: Pick<EventBus, 'setKernelEventWindow'>
+  events: Pick<EventBus, 'setKernelEventWindow' | 'getAgentTurns'>
   orchestrator: Pick<Orchestrator, 'during' | 'openArtifactRuns' | 'cancelAllArtifactRuns'>
   chat: {
     openChatTurns(): readonly { conversationKey: string }[]
@@ -54,6 +57,12 @@ export function createRunningWork(deps: RunningWorkDeps) {
         userWaits.clearRendererWaits()
       })
       window.on('closed', endWithWindow)
+    },
+
+    /** Only the window can store what agents have said until they were ended. */
+    async answersStored() {
+      const giveUpAt = performance.now() + ANSWERS_STORED_MS
+      while (deps.events.getAgentTurns().length > 0 && performance.now() < giveUpAt) await delay(20)
     },
 
     /** Cancels everything that outlives a page, and waits until its last results are handed to the stores. */
