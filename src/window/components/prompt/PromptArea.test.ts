@@ -1,6 +1,7 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
 import { createCancellation } from '../../../common/lib/appErrors.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
@@ -348,6 +349,23 @@ test('a prompt for a mode whose view is still loading is carried out when the vi
   prompt.registerSubmitCallback('agent', (question) => sent.push(question))
   await flushPromises()
   expect(sent).toEqual(['Tidy up'])
+})
+
+test('a prompt that waits for its file goes to no other agent', async () => {
+  const agentMode = reactive({ openSessionId: 's1' })
+  const { send, prompt, controls, text } = await open({ others: { agentMode } })
+  const read = Promise.withResolvers<void>()
+  Object.assign(agentMode, { attachFiles: () => read.promise })
+  const sent: string[] = []
+  prompt.registerSubmitCallback('agent', (question) => sent.push(question))
+  prompt.setModeOnly('agent')
+  void usePromptAttachments().pick([new File(['.'], 'notes.md')])
+  await send('Tidy up')
+  expect(controls()).toEqual(['Stop generating'])
+  agentMode.openSessionId = 's2'
+  read.resolve()
+  await flushPromises()
+  expect([sent, text(), controls()]).toEqual([[], 'Tidy up', ['Send']])
 })
 
 test('image modes keep their prompt, and share it with their panel', async () => {

@@ -94,7 +94,7 @@ export function usePromptBar(onSend: () => void) {
   }
 
   /** Whoever goes elsewhere takes the prompt along, unsent, and can use it there. */
-  watch([mode, () => conversations.activeKey], () => (waitingSend.value = null), { flush: 'sync' })
+  watch([mode, () => conversations.activeKey, session], () => (waitingSend.value = null), { flush: 'sync' })
   onScopeDispose(() => (waitingSend.value = null))
 
   function stop(): void {
