@@ -130,6 +130,7 @@ export const ENGLISH = {
 
   /* files */
   'file/disk-full': 'The disk is full.',
+  'file/gone': 'The file no longer exists.',
   'file/in-use': 'Another program is using the file.',
   'file/no-right': "Zembrix isn't allowed to write there.",
   'file/out-of-reach': "The folder can't be reached. If it lies on another drive, connect that drive.",

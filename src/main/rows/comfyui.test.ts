@@ -12,7 +12,7 @@ test('the browser is let in with the secret of the present start', async () => {
   let currentStatus: BackendStatus = 'starting'
   const service = { baseUrl, getLoopbackAuthToken: () => 'a&b', customNodes: {} as never }
   const rows = buildComfyuiRegistry({ comfyUi: () => ({ ...service, currentStatus }), openExternal })
-  expect(await rows['comfyui:openInBrowser'](context)).toMatchObject({ error: 'ComfyUI backend has no base URL yet' })
+  expect(await rows['comfyui:openInBrowser'](context)).toMatchObject({ error: 'ComfyUI is not running' })
   currentStatus = 'running'
   expect(await rows['comfyui:openInBrowser'](context)).toEqual({ success: true })
   expect(openExternal.mock.calls).toEqual([['http://127.0.0.1:49000/zmbx/launch?launch_token=a%26b']])

@@ -2,6 +2,7 @@
  * ComfyUI's tools for the window. Its service is looked up at each call, since the rows are older. A custom node's name is
  * checked before anything else: it came from the window, and ends up in a path and in git commands.
  */
+import { failure } from '../../common/lib/codedTexts.ts'
 import { assertSafeCustomNodeRepoId } from '../../common/lib/media/customNodeSpecs.ts'
 import type { comfyuiRows } from '../../common/types/rows/comfyui.ts'
 import type { ComfyUiBackendService } from '../adapters/backends/comfyUi/comfyUiBackendService.ts'
@@ -30,7 +31,7 @@ export function buildComfyuiRegistry({ comfyUi, openExternal }: ComfyuiDeps): In
       const service = comfyUi()
       if (!service) return ipcFail(NO_SERVICE)
       // Its port is known before anything listens there: the browser would only say that nobody answers.
-      if (!service.baseUrl || service.currentStatus !== 'running') return ipcFail('ComfyUI backend has no base URL yet')
+      if (!service.baseUrl || service.currentStatus !== 'running') return ipcFail(failure('media/not-running'))
       const url = new URL('/zmbx/launch', service.baseUrl)
       url.searchParams.set('launch_token', service.getLoopbackAuthToken())
       return mutation(() => openExternal(url.href))

@@ -88,6 +88,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'channel/file-not-read': 'CHANNEL_FILE_NOT_READ',
   'channel/kind-not-read': 'CHANNEL_KIND_NOT_READ',
   'file/disk-full': 'NOT_SAVED_DISK_FULL',
+  'file/gone': 'FILE_GONE',
   'file/in-use': 'NOT_SAVED_IN_USE',
   'file/no-right': 'NOT_SAVED_NO_RIGHT',
   'file/out-of-reach': 'NOT_SAVED_OUT_OF_REACH',

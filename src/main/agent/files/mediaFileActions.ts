@@ -5,6 +5,7 @@
 import { realpath, stat } from 'node:fs/promises'
 import { isAbsolute, resolve } from 'node:path'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
 import type { AgentMediaFileAction, AgentMediaFileRef } from '../../../common/types/media.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import type { ShellWindow } from '../../../shell/types.ts'
@@ -30,11 +31,12 @@ export function createMediaFileActions(deps: MediaFileActionDeps) {
   ): Promise<IpcMutationResult> {
     try {
       const file = (await workspaceFile(ref)) ?? (await appCopy(ref.appCopy))
-      if (!file) return { success: false, error: 'The file no longer exists.' }
-      const failure = await act(action, file, window)
-      return failure ? { success: false, error: failure } : { success: true }
+      if (!file) throw failure('file/gone')
+      const refusal = await act(action, file, window)
+      return refusal ? { success: false, error: refusal } : { success: true }
     } catch (error) {
-      return { success: false, error: extractMessage(error) }
+      const coded = codedTextOf(error)
+      return { success: false, error: extractMessage(error), ...(coded && { coded }) }
     }
   }
 
