@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { condenseMediaAgentRun, slimCondensedMedia } from '../../../common/lib/chat/tools/mediaToolOutput.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
 import type { Artifact } from '../../artifact/artifact.ts'
 import type { Chat } from '../../chat/chat.ts'
@@ -63,14 +64,16 @@ export function createMediaCapability(deps: MediaCapabilityDeps): AgentCapabilit
 
   function directTool(host: CapabilityHost, spec: AgentToolSpec): AgentTool {
     const isEdit = spec.name === 'editImage'
+    const usual = { workflow: spec.defaultWorkflow, ...(!isEdit && { batchSize: 1 }) }
     return {
       ...described(spec),
+      prepareArguments: (input) => (isRecord(input) ? { ...usual, ...input } : input),
       async execute(toolCallId, input, signal) {
         const args = await withWorkspacePictures(host, spec, input)
         const { sessionId: conversationKey, keepModelsLoaded, workspaceDir } = host
         const result = await deps.runMediaTool({
           kind: isEdit ? 'edit' : 'create',
-          args: { ...args, defaultWorkflow: spec.defaultWorkflow },
+          args,
           ...(isEdit && isPicture(args.sourceImagePath) && { source: args.sourceImagePath }),
           origin: 'agent',
           ...(toolCallId && { owner: { kind: 'tool', toolCallId } }),

@@ -44,7 +44,7 @@ async function use(id: string, name: string, input: object, more: Partial<Capabi
     (spec): AgentToolSpec => ({
       name: spec,
       description: spec,
-      inputSchema: {},
+      inputSchema: { type: 'object', required: spec === 'generateImage' ? ['workflow', 'batchSize'] : [] },
       workspacePathInputs: ['sourceImagePath'],
       defaultWorkflow: 'Draft Image',
     }),
@@ -61,7 +61,8 @@ async function use(id: string, name: string, input: object, more: Partial<Capabi
   }
   const capability = createCatalog(deps as unknown as CatalogDeps).find((one) => one.id === id)
   const tool = (await capability?.buildTools?.(host))?.find((one) => one.name === name)
-  const { content, details } = await tool!.execute('call', input as Record<string, unknown>)
+  const written = { type: 'toolCall' as const, id: 'call', name, arguments: tool!.prepareArguments?.(input) ?? input }
+  const { content, details } = await tool!.execute('call', validateToolArguments(tool as never, written), undefined)
   return { text: content.map((part) => (part.type === 'text' ? part.text : '')).join(), details }
 }
 
@@ -79,7 +80,7 @@ describe('media', () => {
     expect(deps.runMediaTool).toHaveBeenCalledWith(
       expect.objectContaining({
         kind: 'create',
-        args: { prompt: 'a castle', defaultWorkflow: 'Draft Image' },
+        args: { prompt: 'a castle', workflow: 'Draft Image', batchSize: 1 },
         conversationKey: 's',
         owner: { kind: 'tool', toolCallId: 'call' },
       }),
