@@ -2,8 +2,8 @@
 import type { TextCode } from './codedTexts.ts'
 import { isRecord } from './isRecord.ts'
 
-/** A value may be a text with a code of its own, such as the reason within a failure. */
-export interface CodedText {
+/** A value may be a text with a code of its own, such as the reason within a failure. No interface: it has to pass as JSON. */
+export type CodedText = {
   code: TextCode
   values?: Record<string, string | number | CodedText>
 }

@@ -161,6 +161,15 @@ export const ENGLISH = {
   'mcp/tool-refused': 'The model can’t use the tool “{tool}” of “{server}”, so it works without it.',
   'mcp/forgotten': 'The server no longer knows this connection. Start it again.',
 
+  /* what agents remember */
+  'memory/none': 'Nothing is remembered yet.',
+  'memory/general': 'In general:',
+  'memory/user': 'About you:',
+  'memory/project': 'This project:',
+  'memory/no-skills': 'No procedures have been written down yet.',
+  'memory/tidy': 'Memory is tidy.',
+  'memory/indexed': 'Past sessions can be searched now.',
+
   /* documents, and a station's locks */
   'documents/not-searched': 'Your documents could not be searched, so the answer does without them. {reason}',
   'documents/nothing-found':

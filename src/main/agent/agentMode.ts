@@ -4,6 +4,7 @@
  */
 import { rm } from 'node:fs/promises'
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import type { CodedText } from '../../common/lib/codedTexts.ts'
 import type { AgentCapabilityInfo, AgentCapabilityListingOptions } from '../../common/types/agent.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import { createVerboseSwitch, LOG_SOURCE } from './agentLog.ts'
@@ -117,6 +118,10 @@ export function createAgentMode(deps: AgentModeDeps) {
     liveWorkspaceOf(sessionId: string): string | undefined {
       const live = state.turns.get(sessionId)?.live ?? state.active
       return live?.sessionId === sessionId ? live.workspaceDir : undefined
+    },
+    /** What an agent's slash command answers its user. */
+    tellInTurn(sessionId: string, text: string, coded?: CodedText) {
+      state.turns.get(sessionId)?.notice?.(text, coded)
     },
     /** Shows the user a picture under the tool's card. The model doesn't get it. */
     showToolImage(sessionId: string, toolCallId: string, dataUri: string, label: string) {

@@ -1,5 +1,6 @@
 /** What agent mode holds open: the turns that run, and the runtime session that the next one can go on with. */
 import type { AgentSession } from '@mariozechner/pi-coding-agent'
+import type { CodedText } from '../../common/lib/codedTexts.ts'
 import type { TurnTrace } from '../observability/tracing/agentRun.ts'
 import type { CapabilityHost, PlanningEnd } from './capabilities/capability.ts'
 import type { SendModelRequest } from './runtime/modelCalls.ts'
@@ -64,7 +65,7 @@ export interface AgentTurn {
   onEvent?(event: TranslatedEvent): void
   trace?: TurnTrace
   /** Puts a text of the application itself into the transcript. */
-  notice?(text: string): void
+  notice?(text: string, coded?: CodedText): void
   /** Takes back the place that the turn gave away for a question to the user. */
   reclaim?(): Promise<void>
 }

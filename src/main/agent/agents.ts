@@ -125,6 +125,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
       ...notifier,
       preview,
       showToolImage: (...image) => agentMode.showToolImage(...image),
+      tellInTurn: (...told) => agentMode.tellInTurn(...told),
       emitActivity: events.emitActivity,
       inSpareTime: createSpareTime({ queue: deps.orchestrator, onKernelEvent: events.onKernelEvent }),
       log,

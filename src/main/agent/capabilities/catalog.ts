@@ -7,8 +7,7 @@ import type { AgentCapability } from './capability.ts'
 import { createDocumentSearchCapability, type DocumentSearchDeps } from './documentSearch.ts'
 import { createGameStudioCapabilities, type GameStudioDeps } from './gameStudio.ts'
 import { createMediaCapability, type MediaCapabilityDeps } from './media.ts'
-import { createMemoryCapability } from './memory/memory.ts'
-import type { ReadingDeps } from './memory/reading.ts'
+import { createMemoryCapability, type MemoryDeps } from './memory/memory.ts'
 import { createNotifyCapability } from './notify.ts'
 import { createWebCapability, type WebCapabilityDeps } from './web.ts'
 import { createWebDebugCapability, type WebDebugDeps } from './webDebug.ts'
@@ -19,7 +18,7 @@ export interface CatalogDeps
     DocumentSearchDeps,
     WebDebugDeps,
     GameStudioDeps,
-    ReadingDeps,
+    MemoryDeps,
     Pick<Notifier, 'sendNotification'> {
   webBrowser: WebCapabilityDeps
 }

@@ -246,13 +246,13 @@ export function createStreamTranslator({ onToolProgress, now = Date.now, ...opti
       emit({ type: 'message-metadata', messageMetadata: summary })
     },
 
-    /** Text of the application itself, as a part of its own. */
-    notice(text: string) {
+    /** Text of the application itself, as a part of its own. With a code, the window says it in the user's language. */
+    notice(text: string, coded?: CodedText) {
       if (!text) return
       startStep()
       notices += 1
       const id = `notice-${notices}`
-      emit({ type: 'text-start', id })
+      emit({ type: 'text-start', id, ...(coded && { providerMetadata: { zmbx: { coded: { ...coded } } } }) })
       emit({ type: 'text-delta', id, delta: text })
       emit({ type: 'text-end', id })
     },

@@ -1,7 +1,8 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { MODEL_DOWNLOAD_DECLINED } from '../../../common/lib/agentCapabilities.ts'
+import { showLanguage } from '../../lib/texts.ts'
 import { openAgentWindow, settled } from '../../store/agents/testing.ts'
 import { useConfirmations } from '../../store/confirmations.ts'
 import { useErrors } from '../../store/errors.ts'
@@ -62,6 +63,19 @@ test('while the agent works everything shows; then it folds', async () => {
   await settled()
   await expect.poll(text).toContain('Used 2 tools')
   expect(text()).not.toContain('notes.md')
+})
+
+test('what a slash command answers stands there in the user’s language', async () => {
+  const { engine, send, text } = await open()
+  showLanguage({ AGENT_MEMORY_NONE: 'Noch ist nichts gemerkt.' })
+  onTestFinished(() => showLanguage(null))
+  const id = await send('/memory-insights')
+  const providerMetadata = { zmbx: { coded: { code: 'memory/none' } } }
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 't', providerMetadata })
+  engine.say(id, { type: 'text-delta', id: 't', delta: 'Nothing is remembered yet.' }, { type: 'text-end', id: 't' })
+  engine.end(id)
+  await settled()
+  await expect.poll(text).toContain('Noch ist nichts gemerkt.')
 })
 
 test('a turn that broke off says why, and one that never ran can be sent again', async () => {

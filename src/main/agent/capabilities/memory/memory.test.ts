@@ -22,9 +22,11 @@ const log = { info() {}, warn() {}, error() {} }
 const emitActivity = vi.fn()
 function open(appData?: string, changes: Partial<AgentModeDeps> = {}) {
   const inSpareTime: InSpareTime = (...work) => spareTime(...work)
-  const world = createAgentWorld({
+  const world: ReturnType<typeof createAgentWorld> = createAgentWorld({
     server: () => server.baseUrl,
-    builtIn: [createMemoryCapability({ log, emitActivity, inSpareTime })],
+    builtIn: [
+      createMemoryCapability({ log, emitActivity, inSpareTime, tellInTurn: (...told) => world.tellInTurn(...told) }),
+    ],
     forgetDeletedSessions,
     ...(appData && { appData }),
     ...changes,
@@ -56,7 +58,9 @@ test('what one session remembers, the next one knows', async () => {
   // Another folder is another project.
   expect(await systemPrompt()).not.toContain('Uses Rust.')
   const told = await next.run('/memory-insights', { capabilities })
-  expect(told).toMatchObject({ answer: { success: true }, text: expect.stringContaining('Likes tabs.') })
+  expect(told).toMatchObject({ answer: { success: true }, text: 'About you:- Likes tabs.' })
+  const coded = { zmbx: { coded: { code: 'memory/user' } } }
+  expect(told.chunks).toContainEqual(expect.objectContaining({ type: 'text-start', providerMetadata: coded }))
   await next.shutdownAgentMode()
 })
 

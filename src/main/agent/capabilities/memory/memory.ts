@@ -6,6 +6,7 @@ import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { ExtensionAPI, ExtensionContext } from '@mariozechner/pi-coding-agent'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
+import { codedTextOf, ENGLISH, type CodedText, type TextCode } from '../../../../common/lib/codedTexts.ts'
 import { replaceFileSync } from '../../../kernel/files/atomicFile.ts'
 import type { Log } from '../../../observability/log.ts'
 import { loadAgentRuntime } from '../../runtime/loadRuntime.ts'
@@ -42,9 +43,14 @@ const commands = [
   { command: '/memory-index-sessions', description: 'Index past sessions for search.' },
 ]
 
-export function createMemoryCapability(deps: ReadingDeps): AgentCapability {
+export interface MemoryDeps extends ReadingDeps {
+  /** Into the transcript of the session's turn. */
+  tellInTurn(sessionId: string, text: string, coded?: CodedText): void
+}
+
+export function createMemoryCapability(deps: MemoryDeps): AgentCapability {
   const { log } = deps
-  const memory = { log, ...createReading(deps), live: new Map<string, number>() }
+  const memory = { ...deps, ...createReading(deps), live: new Map<string, number>() }
   return {
     id: 'memory',
     label: 'Persistent memory',
@@ -60,13 +66,12 @@ export function createMemoryCapability(deps: ReadingDeps): AgentCapability {
   }
 }
 
-interface Memory extends ReturnType<typeof createReading> {
-  log: Log
+interface Memory extends MemoryDeps, ReturnType<typeof createReading> {
   /** The files of sessions that go on, with the answers after which they are worth reading. */
   live: Map<string, number>
 }
 
-function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, readNext }: Memory) {
+function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, readNext, tellInTurn }: Memory) {
   const notes = createMemoryNotes(host.agentDir, host.workspaceDir)
   writeSettings(notes, host, log)
   /** As they stood when the session began: a prompt that changes makes a local server read everything again. */
@@ -105,34 +110,46 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, rea
   api.registerTool(rememberTool(notes))
   api.registerTool(searchTool(async (query) => (await sessions()).search(query, basename(file))))
 
-  const answers: Record<string, (context: ExtensionContext) => Promise<string>> = {
-    '/memory-insights': async () => describe(notes),
-    '/memory-skills': async () =>
-      readLearnedSkills(host.agentDir)
-        .map(({ name, description }) => `- ${name}: ${description}`)
-        .join('\n') || 'No procedures have been written down yet.',
+  const tell = (code: TextCode) => tellInTurn(host.sessionId, ENGLISH[code], { code })
+  const answers: Record<string, (context: ExtensionContext) => unknown> = {
+    '/memory-insights'() {
+      const known = noteSubjects.filter((subject) => notes.read(subject).length > 0)
+      if (known.length === 0) tell('memory/none')
+      for (const subject of known) {
+        tell(`memory/${subject}`)
+        tellInTurn(host.sessionId, listOf(notes.read(subject)))
+      }
+    },
+    '/memory-skills'() {
+      const skills = readLearnedSkills(host.agentDir)
+      if (skills.length === 0) tell('memory/no-skills')
+      else tellInTurn(host.sessionId, listOf(skills.map(({ name, description }) => `${name}: ${description}`)))
+    },
     async '/memory-consolidate'({ model }) {
       const reviewer = createReviewer(await loadAgentRuntime(host.agentDir), notes)
-      const removed = await reviewer.consolidate(model, AbortSignal.timeout(CONSOLIDATION_TAKES_MS))
-      const count = Object.values(removed).reduce((sum, one) => sum + one, 0)
-      return count > 0 ? `Memory is tidy: ${count} note(s) fewer.` : 'Memory is tidy already.'
+      await reviewer.consolidate(model, AbortSignal.timeout(CONSOLIDATION_TAKES_MS))
+      tell('memory/tidy')
     },
     async '/memory-index-sessions'() {
       await sessions()
-      return 'Past sessions can be searched now.'
+      tell('memory/indexed')
     },
   }
   for (const { command, description } of commands) {
     api.registerCommand(command.slice(1), {
       description,
       async handler(_args, context) {
-        context.ui.notify(
-          await answers[command](context).catch((error) => `That did not work: ${extractMessage(error)}`),
-        )
+        try {
+          await answers[command](context)
+        } catch (error) {
+          tellInTurn(host.sessionId, extractMessage(error), codedTextOf(error))
+        }
       },
     })
   }
 }
+
+const listOf = (lines: string[]) => lines.map((line) => `- ${line}`).join('\n')
 
 function rememberTool(notes: MemoryNotes): AgentTool {
   return {
@@ -187,7 +204,7 @@ function searchTool(search: (query: string) => Promise<SessionHit[]>): AgentTool
 function describe(notes: MemoryNotes): string {
   const sections = noteSubjects.flatMap((subject) => {
     const known = notes.read(subject)
-    return known.length > 0 ? [`${SUBJECTS[subject]}:\n${known.map((note) => `- ${note}`).join('\n')}`] : []
+    return known.length > 0 ? [`${SUBJECTS[subject]}:\n${listOf(known)}`] : []
   })
   return `# Memory\n${sections.join('\n\n') || 'Nothing is remembered yet.'}`
 }
