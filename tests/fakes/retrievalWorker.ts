@@ -18,7 +18,7 @@ process.on('message', (message: RetrievalWorkerMessage) => {
     else setTimeout(() => answer({ id, type, returnValue: document.filename }), document.filename === 'slow' ? 60 : 0)
   } else if (message.type === 'embedInputUsingRag') {
     answer({ id: message.id, type: message.type, returnValue: [embeddingCachePath] })
-  } else {
+  } else if (message.type !== 'stop') {
     answer({ id: message.id, type: message.type })
   }
 })

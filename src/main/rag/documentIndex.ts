@@ -10,7 +10,7 @@ import type {
 } from '../../common/types/rag.ts'
 import { inTemporaryFolder } from '../kernel/files/inTemporaryFolder.ts'
 import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
-import type { RetrievalWorker } from './retrievalWorker.ts'
+import type { RetrievalCaller, RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
 
 export type DocumentIndex = ReturnType<typeof createDocumentIndex>
@@ -36,16 +36,19 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
     },
 
     /** The chunks travel only when the worker doesn't know them: sending a large library holds this process up. */
-    async retrieveChunks(asked: EmbedInquiry): Promise<RagSourceDocument[]> {
+    async retrieveChunks(
+      asked: EmbedInquiry,
+      { isEarly, ...caller }: RetrievalCaller & { isEarly?: boolean } = {},
+    ): Promise<RagSourceDocument[]> {
       const inquiry = { ...asked, apiKey: serverKeyFor(asked.backendBaseUrl) }
       const ragList = inquiry.ragList.filter(({ splitDB }) => splitDB.length > 0)
       if (ragList.length === 0) return []
       try {
         const known = ragList.map((document) => ({ ...document, splitDB: [] }))
-        return await request('embedInputUsingRag', { ...inquiry, ragList: known })
+        return await request('embedInputUsingRag', { inquiry: { ...inquiry, ragList: known }, isEarly }, caller)
       } catch (error) {
         if (!(error instanceof Error) || error.message !== UNKNOWN_DOCUMENTS) throw error
-        return request('embedInputUsingRag', { ...inquiry, ragList })
+        return request('embedInputUsingRag', { inquiry: { ...inquiry, ragList }, isEarly }, caller)
       }
     },
   }

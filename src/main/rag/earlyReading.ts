@@ -4,33 +4,36 @@
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import type { TurnSearch } from '../../common/types/chat.ts'
-import type { EmbedInquiry, IndexedDocument } from '../../common/types/rag.ts'
+import type { IndexedDocument } from '../../common/types/rag.ts'
+import type { DocumentIndex } from './documentIndex.ts'
+import type { createEmbeddingServers } from './embeddingServers.ts'
 
+type EmbeddingServers = ReturnType<typeof createEmbeddingServers>
 type Embedding = Pick<TurnSearch, 'embeddingServiceName' | 'embeddingModel'>
 
-interface EarlyReadingDeps {
-  ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
-  getEmbeddingServerUrl(serviceId: string): string | null | undefined
-  retrieveChunks(inquiry: EmbedInquiry): Promise<unknown>
+interface EarlyReadingDeps extends Pick<EmbeddingServers, 'getEmbeddingServerUrl'> {
+  retrieveChunks: DocumentIndex['retrieveChunks']
   warn(message: string): void
 }
 
 export function createEarlyReading(deps: EarlyReadingDeps) {
   let latest: Embedding | undefined
   let reading = Promise.resolve()
+  /** By the document's hash. */
+  const wanted = new Map<string, AbortController>()
 
-  async function read(document: IndexedDocument) {
-    if (!latest || !deps.getEmbeddingServerUrl(latest.embeddingServiceName)) return
+  async function read(document: IndexedDocument, signal: AbortSignal) {
+    if (!latest || signal.aborted) return
     const { embeddingServiceName, embeddingModel } = latest
+    // Another model's embeddings would be taken for this one's, and starting this one would end another's search.
+    const backendBaseUrl = deps.getEmbeddingServerUrl(embeddingServiceName, embeddingModel)
+    if (!backendBaseUrl) return
     try {
-      // It may serve another model by now, whose embeddings would be taken for this one's.
-      await deps.ensureEmbeddingServerReady(embeddingServiceName, embeddingModel)
-      const backendBaseUrl = deps.getEmbeddingServerUrl(embeddingServiceName)
-      if (!backendBaseUrl) return
       const question = { prompt: document.filename, useGroupRetrieval: false }
-      await deps.retrieveChunks({ ...question, ragList: [document], backendBaseUrl, embeddingModel })
+      const inquiry = { ...question, ragList: [document], backendBaseUrl, embeddingModel }
+      await deps.retrieveChunks(inquiry, { isEarly: true, signal })
     } catch (error) {
-      deps.warn(`A document is read with its first question: ${extractMessage(error)}`)
+      if (!signal.aborted) deps.warn(`A document is read with its first question: ${extractMessage(error)}`)
     }
   }
 
@@ -38,6 +41,15 @@ export function createEarlyReading(deps: EarlyReadingDeps) {
     /** A search has its server ready. */
     hasSearched: (embedding: Embedding) => void (latest = embedding),
     /** One after another. */
-    readEarly: (document: IndexedDocument) => (reading = reading.then(() => read(document))),
+    readEarly(document: IndexedDocument): Promise<void> {
+      const stop = new AbortController()
+      wanted.set(document.hash, stop)
+      reading = reading
+        .then(() => read(document, stop.signal))
+        .finally(() => wanted.get(document.hash) === stop && wanted.delete(document.hash))
+      return reading
+    },
+    /** For documents that no chat searches any more. */
+    stopReading: (hashes: string[]) => hashes.forEach((hash) => wanted.get(hash)?.abort()),
   }
 }

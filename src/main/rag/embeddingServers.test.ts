@@ -10,12 +10,9 @@ const hosts: Record<string, EmbeddingHost> = {
 const servers = createEmbeddingServers((id) => hosts[id])
 
 test('a chat turn may use the only server that a service has', () => {
-  expect(['llamacpp-backend', 'down', 'karvex-backend', 'missing'].map(servers.getEmbeddingServerUrl)).toEqual([
-    'embeddings',
-    null,
-    'chat',
-    undefined,
-  ])
+  expect(
+    ['llamacpp-backend', 'down', 'karvex-backend', 'missing'].map((id) => servers.getEmbeddingServerUrl(id)),
+  ).toEqual(['embeddings', null, 'chat', undefined])
 })
 
 test('an agent only ever gets a server that makes embeddings', async () => {

@@ -4,8 +4,8 @@ import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../common/lib/chat/
 export interface EmbeddingHost {
   readonly baseUrl: string
   ensureEmbeddingServerReady?(embeddingModel: string): Promise<void>
-  /** null while that server is down. */
-  getEmbeddingServerUrl?(): string | null
+  /** null while that server is down, or serves another model than the one that is named. */
+  getEmbeddingServerUrl?(embeddingModel?: string): string | null
 }
 
 export type FindEmbeddingHost = (serviceId: string) => EmbeddingHost | undefined
@@ -22,9 +22,9 @@ export function createEmbeddingServers(getService: FindEmbeddingHost) {
       await service.ensureEmbeddingServerReady(embeddingModel)
     },
 
-    getEmbeddingServerUrl(serviceId: string): string | null | undefined {
+    getEmbeddingServerUrl(serviceId: string, embeddingModel?: string): string | null | undefined {
       const service = getService(serviceId)
-      return service?.getEmbeddingServerUrl ? service.getEmbeddingServerUrl() : service?.baseUrl
+      return service?.getEmbeddingServerUrl ? service.getEmbeddingServerUrl(embeddingModel) : service?.baseUrl
     },
 
     /** For agents. Never answers the address of a language model. */

@@ -9,7 +9,7 @@ import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import { createDocumentIndex } from './documentIndex.ts'
 import { createEarlyReading } from './earlyReading.ts'
 import { createEmbeddingServers, type FindEmbeddingHost } from './embeddingServers.ts'
-import { createRetrievalWorker, type DocumentReading } from './retrievalWorker.ts'
+import { createRetrievalWorker } from './retrievalWorker.ts'
 import { createTurnRetrieval, type RetrieveRagForTurn, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
 interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> {
@@ -20,13 +20,11 @@ interface RetrievalDeps extends Pick<TurnRetrievalDeps, 'loadDocuments'> {
 export type Retrieval = ReturnType<typeof createRetrieval>
 
 export function createRetrieval({ events, service, loadDocuments }: RetrievalDeps) {
-  const readers = new Set<(reading: DocumentReading) => void>()
   /** Started last, once the window shows something, and ended by `kill`. */
   const worker = createRetrievalWorker({
     entry: isPackaged() ? join(builtFiles, 'retrievalWorker.js') : join(import.meta.dirname, 'worker.ts'),
     embeddingCachePath: join(writableConfigRoot(), 'embeddingCache'),
     isShuttingDown: appShutdown.isShuttingDown,
-    onReading: (reading) => readers.forEach((listener) => listener(reading)),
     logger: log,
   })
   const documentIndex = createDocumentIndex(worker.handleUtilityFunction)
@@ -40,10 +38,6 @@ export function createRetrieval({ events, service, loadDocuments }: RetrievalDep
     warn,
     emitFailure: events.emitFailure,
     emitActivity: events.emitActivity,
-    onReading(listener) {
-      readers.add(listener)
-      return () => readers.delete(listener)
-    },
   })
   const retrieveRagForTurn: RetrieveRagForTurn = async (request, ...rest) => {
     const prepared = await searchForTurn(request, ...rest)
@@ -55,5 +49,10 @@ export function createRetrieval({ events, service, loadDocuments }: RetrievalDep
     void early.readEarly(document)
     return document
   }
-  return { worker, documentIndex: { ...documentIndex, ingestDocument }, embeddingServers, retrieveRagForTurn }
+  return {
+    worker,
+    documentIndex: { ...documentIndex, ingestDocument, stopReadingEarly: early.stopReading },
+    embeddingServers,
+    retrieveRagForTurn,
+  }
 }

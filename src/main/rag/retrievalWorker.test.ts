@@ -27,7 +27,7 @@ afterEach(() => {
 
 const add = (filename: string) =>
   worker.handleUtilityFunction('addDocumentToRAGList', { document: { filename } as IndexedDocument })
-const search = () => worker.handleUtilityFunction('embedInputUsingRag', {} as EmbedInquiry)
+const search = () => worker.handleUtilityFunction('embedInputUsingRag', { inquiry: {} as EmbedInquiry })
 
 test('calls of one type get their own answers, whatever order those come in', async () => {
   start()

@@ -26,12 +26,14 @@ interface RetrievalRequests {
     answer: IndexedDocument
   }
   readDocumentText: { args: DocumentFile; answer: string }
-  embedInputUsingRag: { args: EmbedInquiry; answer: RagSourceDocument[] }
+  /** `isEarly`: nobody waits for it. */
+  embedInputUsingRag: { args: { inquiry: EmbedInquiry & WithKey; isEarly?: boolean }; answer: RagSourceDocument[] }
 }
 
-/** What the worker receives: first how to work, then requests, each of which it answers under the same id. */
+/** What the worker receives: first how to work, then requests, each of which it answers under the same id unless it is stopped. */
 export type RetrievalWorkerMessage =
   | { type: 'init'; embeddingCachePath: string }
+  | { type: 'stop'; id: string }
   | {
       [Type in keyof RetrievalRequests]: { type: Type; id: string; args: RetrievalRequests[Type]['args'] }
     }[keyof RetrievalRequests]
@@ -50,11 +52,17 @@ export interface DocumentReading {
   total: number
 }
 
+export interface RetrievalCaller {
+  /** Ends the work, not only the wait for it. */
+  signal?: AbortSignal
+  /** Documents are read before their first search. */
+  onReading?(reading: DocumentReading): void
+}
+
 interface RetrievalWorkerDeps {
   entry: string
   embeddingCachePath: string
   isShuttingDown(): boolean
-  onReading?(reading: DocumentReading): void
   logger: Pick<Log, 'info' | 'error'>
 }
 
@@ -65,6 +73,7 @@ export interface RetrievalWorker {
   handleUtilityFunction<Type extends keyof RetrievalRequests>(
     type: Type,
     args: RetrievalRequests[Type]['args'],
+    caller?: RetrievalCaller,
   ): Promise<RetrievalRequests[Type]['answer']>
   kill(): void
 }
@@ -74,7 +83,10 @@ const RESPAWN_DELAY_MS = 1000
 export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorker {
   const { entry, embeddingCachePath, isShuttingDown, logger } = deps
   let worker: ChildProcess | undefined
-  const waiting = new Map<string, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const waiting = new Map<
+    string,
+    Pick<RetrievalCaller, 'onReading'> & Pick<PromiseWithResolvers<unknown>, 'resolve' | 'reject'>
+  >()
 
   function spawnRetrievalUtilityProcess() {
     if (worker) {
@@ -93,8 +105,8 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
     worker = started
     started.stdout?.setEncoding('utf8').on('data', (text: string) => logger.info(text.trimEnd(), 'retrieval-worker'))
     started.stderr?.setEncoding('utf8').on('data', (text: string) => logger.error(text.trimEnd(), 'retrieval-worker'))
-    started.on('message', (message: RetrievalWorkerAnswer | { reading: DocumentReading }) => {
-      if ('reading' in message) deps.onReading?.(message.reading)
+    started.on('message', (message: RetrievalWorkerAnswer | { id: string; reading: DocumentReading }) => {
+      if ('reading' in message) waiting.get(message.id)?.onReading?.(message.reading)
       else settle(message)
     })
     started.on('error', (error) => {
@@ -131,12 +143,18 @@ export function createRetrievalWorker(deps: RetrievalWorkerDeps): RetrievalWorke
     async handleUtilityFunction<Type extends keyof RetrievalRequests>(
       type: Type,
       args: RetrievalRequests[Type]['args'],
+      { signal, onReading }: RetrievalCaller = {},
     ): Promise<RetrievalRequests[Type]['answer']> {
+      signal?.throwIfAborted()
       if (!worker?.connected) throw new Error(RETRIEVAL_IS_DOWN)
+      const asked = worker
       const { promise, resolve, reject } = Promise.withResolvers<unknown>()
       const id = randomUUID()
-      waiting.set(id, { resolve, reject })
-      worker.send({ type, id, args })
+      waiting.set(id, { resolve, reject, onReading })
+      asked.send({ type, id, args })
+      const stop = () => asked.connected && asked.send({ type: 'stop', id })
+      signal?.addEventListener('abort', stop)
+      promise.catch(() => {}).finally(() => signal?.removeEventListener('abort', stop))
       return promise as Promise<RetrievalRequests[Type]['answer']>
     },
     kill() {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TurnSearch } from '../../common/types/chat.ts'
 import type { EmbedInquiry } from '../../common/types/rag.ts'
-import type { DocumentReading } from './retrievalWorker.ts'
 import { createTurnRetrieval, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
 const request: TurnSearch = {
@@ -36,7 +35,6 @@ function retrieve(changes: Partial<TurnRetrievalDeps>, signal = new AbortControl
     warn: (message) => void warnings.push(message),
     emitFailure: ({ userMessage }) => void told.push(userMessage),
     emitActivity() {},
-    onReading: () => () => {},
     ...changes,
   })
   const ask = () => retrieveRagForTurn(request, 'Be brief.', signal)
@@ -104,16 +102,11 @@ test('a stopped turn waits for nothing more', async () => {
 })
 
 test('whoever waits for a long document to be read sees how far it is', async () => {
-  let report: (reading: DocumentReading) => void = () => {}
   const shown: unknown[] = []
   const { answer } = retrieve({
-    onReading: (listener) => {
-      report = listener
-      return () => (report = () => shown.push('still heard'))
-    },
-    async retrieveChunks() {
-      report({ read: 32, total: 64 })
-      report({ read: 64, total: 64 })
+    async retrieveChunks(_inquiry, { onReading }) {
+      onReading?.({ read: 32, total: 64 })
+      onReading?.({ read: 64, total: 64 })
       return []
     },
     emitActivity: (action, { label, scope }) => void shown.push([action, label, scope]),

@@ -9,14 +9,12 @@ import type { TurnSearch } from '../../common/types/chat.ts'
 import type { KernelActivity } from '../../common/types/kernel.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
-import type { DocumentReading } from './retrievalWorker.ts'
+import type { DocumentReading, RetrievalCaller } from './retrievalWorker.ts'
 
 export interface TurnRetrievalDeps extends Pick<EventBus, 'emitFailure' | 'emitActivity'> {
-  /** Documents are read before their first search. Answers what ends the listening. */
-  onReading(listener: (reading: DocumentReading) => void): () => void
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
   getEmbeddingServerUrl(serviceId: string): string | null | undefined
-  retrieveChunks(inquiry: EmbedInquiry): Promise<RagSourceDocument[]>
+  retrieveChunks(inquiry: EmbedInquiry, caller: RetrievalCaller): Promise<RagSourceDocument[]>
   /** null: none were ever stored. */
   loadDocuments(): Promise<RagDocumentSection | null>
   warn(message: string): void
@@ -39,7 +37,7 @@ export type RetrieveRagForTurn = (
 export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn {
   const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments } = deps
 
-  async function findPassages(request: TurnSearch): Promise<RagSourceDocument[]> {
+  async function findPassages(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
     const { query, documentHashes, embeddingServiceName, embeddingModel, maxResults, perDocResults } = request
     await ensureEmbeddingServerReady(embeddingServiceName, embeddingModel)
     const backendBaseUrl = getEmbeddingServerUrl(embeddingServiceName)
@@ -49,7 +47,7 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
     const ragList = documents
       .filter(({ hash }) => documentHashes.includes(hash))
       .map((document) => ({ ...document, isChecked: true }))
-    return retrieveChunks({
+    const inquiry = {
       prompt: query,
       previousPrompt: request.previousQuery,
       ragList,
@@ -58,14 +56,18 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
       maxResults,
       perDocResults,
       useGroupRetrieval: request.useGroupRetrieval,
-    })
+    }
+    return retrieveChunks(inquiry, caller)
   }
 
   /** A long document takes minutes without a graphics card, and whoever waits sees how far it is. */
-  async function showingReading<Result>({ conversationKey }: TurnSearch, work: () => Promise<Result>): Promise<Result> {
+  async function showingReading<Result>(
+    { conversationKey }: TurnSearch,
+    work: (onReading: (reading: DocumentReading) => void) => Promise<Result>,
+  ): Promise<Result> {
     const id = randomUUID()
     let activity: (KernelActivity & SaidLabel) | undefined
-    const stopListening = deps.onReading(({ read, total }) => {
+    const show = ({ read, total }: DocumentReading) => {
       const action = activity ? 'update' : 'begin'
       activity = {
         id,
@@ -76,11 +78,10 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
         state: 'active',
       }
       deps.emitActivity(action, activity)
-    })
+    }
     try {
-      return await work()
+      return await work(show)
     } finally {
-      stopListening()
       if (activity) deps.emitActivity('end', { ...activity, state: 'done' })
     }
   }
@@ -90,7 +91,9 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
 
   return async (request, systemPrompt, signal) => {
     try {
-      const passages = await showingReading(request, () => abortable(findPassages(request), signal, 'Stopped'))
+      const passages = await showingReading(request, (onReading) =>
+        abortable(findPassages(request, { signal, onReading }), signal, 'Stopped'),
+      )
       const documents = request.documentHashes.join()
       if (passages.length === 0 && !searched.has(documents)) reportNothingFound()
       searched.add(documents)

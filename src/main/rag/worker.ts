@@ -10,7 +10,7 @@ import type { RetrievalWorkerAnswer, RetrievalWorkerMessage } from './retrievalW
 import { buildMergedGroups } from './search/mergedGroups.ts'
 import { createSearch } from './search/search.ts'
 
-type Request = Exclude<RetrievalWorkerMessage, { type: 'init' }>
+type Request = Exclude<RetrievalWorkerMessage, { type: 'init' | 'stop' }>
 
 if (isMainThread) serve()
 else await readInThisThread()
@@ -18,25 +18,29 @@ else await readInThisThread()
 function serve() {
   const readDocument = createDocumentReader(import.meta.filename)
   let search: ReturnType<typeof createSearch>
+  const running = new Map<string, AbortController>()
 
   process.on('message', async (message: RetrievalWorkerMessage) => {
     if (message.type === 'init') {
-      search = createSearch(message.embeddingCachePath, (reading) => process.send?.({ reading }))
+      search = createSearch(message.embeddingCachePath)
       return
     }
     const { id, type } = message
+    if (type === 'stop') return running.get(id)?.abort()
+    running.set(id, new AbortController())
     let answer: RetrievalWorkerAnswer
     try {
       answer = { id, type, returnValue: await handle(message) }
     } catch (error) {
       answer = { id, type, error: extractMessage(error) }
     }
+    running.delete(id)
     process.send?.(answer)
   })
   // Documents may still be read when the application has gone.
   process.on('disconnect', () => process.exit())
 
-  async function handle({ type, args }: Request): Promise<unknown> {
+  async function handle({ id, type, args }: Request): Promise<unknown> {
     switch (type) {
       case 'addDocumentToRAGList': {
         const { filename, filepath, type } = args.document
@@ -48,7 +52,11 @@ function serve() {
       case 'readDocumentText':
         return (await readDocument(args)).text
       case 'embedInputUsingRag':
-        return search(args)
+        return search(args.inquiry, {
+          signal: running.get(id)?.signal,
+          isEarly: args.isEarly,
+          onRead: (reading) => process.send?.({ id, reading }),
+        })
     }
   }
 }

@@ -5,6 +5,8 @@ import { invoke, type IpcOk, type IpcRow } from '../rows.ts'
 export const retrievalRows = {
   addDocumentToRAGList: invoke<[doc: IndexedDocument, trevaneKmConfig?: TrevaneKmIngestConfig], IndexedDocument>(),
   embedInputUsingRag: invoke<[embedInquiry: EmbedInquiry], RagSourceDocument[]>(),
+  /** Of documents that were read before anybody asked about them. */
+  stopReadingEarly: invoke<[hashes: string[]], void>(),
   warmupKVCacheForDocument: invoke<[request: WarmupRequest], IpcOk>(),
   cancelKmWarmup: invoke<[], IpcOk>(),
 } satisfies Record<string, IpcRow>

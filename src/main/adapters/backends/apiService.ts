@@ -52,8 +52,8 @@ interface ServiceExtras {
   /** Whether the model's file is on disk. */
   hasModel?(llmModelName: string): boolean
   ensureEmbeddingServerReady?(embeddingModelName: string): Promise<void>
-  /** null while its embedding server isn't ready; so for all addresses here. */
-  getEmbeddingServerUrl?(): string | null
+  /** null while its embedding server isn't ready; so for all addresses here. Also while it serves another model than the one named. */
+  getEmbeddingServerUrl?(embeddingModelName?: string): string | null
   sttDevices?: InferenceDevice[]
   selectSttDevice?(deviceId: string): Promise<void>
   startTranscriptionServer?(modelName: string): Promise<void>

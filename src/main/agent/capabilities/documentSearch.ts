@@ -126,7 +126,7 @@ function searchTool(host: CapabilityHost, deps: DocumentSearchDeps): AgentTool {
       maxResults,
       useGroupRetrieval: false,
     }
-    const chunks = await abortable(deps.retrieveChunks(inquiry), signal, CANCELLED)
+    const chunks = await abortable(deps.retrieveChunks(inquiry, { signal }), signal, CANCELLED)
     const tail = skipped.length > 0 ? `\n\nSkipped:\n${listOf(skipped)}` : ''
     if (chunks.length === 0) return `No passage matched the query.${tail}`
     const labels = new Map(candidates.map(({ path, label }) => [path, label]))

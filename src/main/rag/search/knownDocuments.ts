@@ -5,6 +5,7 @@
 import type { IndexedDocument } from '../../../common/types/rag.ts'
 import type { EmbedChunks } from './chunkVectors.ts'
 import type { EmbeddingServer } from './embeddings.ts'
+import { SharedReading, type Reader } from './sharedReading.ts'
 import type { WordIndex } from './wordIndex.ts'
 
 export const UNKNOWN_DOCUMENTS = 'Documents must be sent with their chunks'
@@ -15,7 +16,7 @@ const MOST_CHUNKS = 250_000
 export interface KnownDocument {
   document: IndexedDocument
   words?: WordIndex
-  embedded?: { model: string; dimensions: number; rows: Promise<Float32Array> }
+  embedded?: { model: string; dimensions: number; reading: SharedReading }
 }
 
 export class KnownDocuments {
@@ -41,15 +42,13 @@ export class KnownDocuments {
     return found
   }
 
-  vectors(entry: KnownDocument, server: EmbeddingServer, dimensions: number): Promise<Float32Array> {
+  vectors(entry: KnownDocument, server: EmbeddingServer, dimensions: number, reader: Reader): Promise<Float32Array> {
     const { embedded, document } = entry
-    if (embedded?.model === server.model && embedded.dimensions === dimensions) return embedded.rows
-    const rows = this.#embedChunks(server, document.splitDB, dimensions)
-    entry.embedded = { model: server.model, dimensions, rows }
-    rows.catch(() => {
-      if (entry.embedded?.rows === rows) delete entry.embedded
-    })
-    return rows
+    const isOfModel = embedded?.model === server.model && embedded.dimensions === dimensions
+    if (isOfModel && !embedded.reading.hasFailed) return embedded.reading.join(reader)
+    const reading = new SharedReading((progress) => this.#embedChunks(server, document.splitDB, dimensions, progress))
+    entry.embedded = { model: server.model, dimensions, reading }
+    return reading.join(reader)
   }
 
   #forgetOldest() {

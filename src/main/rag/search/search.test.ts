@@ -71,16 +71,16 @@ test.each<[string, Partial<EmbedInquiry>, string]>([
   expect(Math.max(...longest)).toBeLessThan(2048)
 })
 
-test('nothing is found where nothing fits, also by a model that finds everything alike', async () => {
+test('what fits best is handed over, also beside papers that answer everything else', async () => {
   const direction = (text: string) => (/sea|boat/.test(text) ? 0.2 : /tax/.test(text) ? -0.2 : 0)
   const backendBaseUrl = await listen(async (request, response) => {
     const { input } = (await json(request)) as { input: string[] }
     response.end(JSON.stringify({ data: input.map((text, index) => ({ index, embedding: [1, direction(text)] })) }))
   })
   const search = createSearch(temporaryFolder())
-  const book = document('book', ...Array.from({ length: 9 }, (_, line) => `boat ${line}`))
-  const ask = async (prompt: string) => (await search(inquiry([book], { prompt, backendBaseUrl }))).length > 0
-  expect([await ask('What floats on the sea?'), await ask('When are taxes due?')]).toEqual([true, false])
+  const recipes = document('recipes', ...Array.from({ length: 9 }, (_, line) => `cake ${line}`), 'tax on boats')
+  const found = await search(inquiry([recipes], { prompt: 'When are taxes due?', backendBaseUrl }))
+  expect(textsOf(found).join()).toContain('tax on boats')
 })
 
 test('a question about a whole document gets its beginning', async () => {
@@ -165,5 +165,34 @@ test('documents can be searched where no vector can be kept', async () => {
   const folder = join(writeTree(temporaryFolder(), { file: '' }), 'file', 'cache')
   expect(textsOf(await createSearch(folder)(inquiry([other])))).toEqual([
     'cold blue winter night\ncold blue winter ice',
+  ])
+})
+
+test('a document is read only while somebody waits for it, and those of a question go first', async () => {
+  const read: string[] = []
+  const backendBaseUrl = await listen(async (request, response) => {
+    const { input } = (await json(request)) as { input: string[] }
+    if (input.length > 1) read.push(input[0]!.split(' ')[0]!)
+    response.end(JSON.stringify({ data: input.map((_text, index) => ({ index, embedding: [1, 0] })) }))
+  })
+  const book = (name: string, pages: number) =>
+    document(name, ...Array.from({ length: 32 * pages }, (_, page) => `${name} ${page}`))
+  const search = createSearch(temporaryFolder())
+  const stop = new AbortController()
+  const told: number[] = []
+  const early = search(inquiry([book('log', 1000)], { backendBaseUrl }), { isEarly: true, signal: stop.signal })
+  await expect.poll(() => read.length).toBeGreaterThan(0)
+  const before = read.length
+  await search(inquiry([book('policy', 9)], { backendBaseUrl }), { onRead: ({ total }) => void told.push(total) })
+  // One request of the other was on its way.
+  const during = read.slice(before, read.lastIndexOf('policy') + 1).filter((name) => name === 'log')
+  stop.abort()
+  await expect(early).rejects.toThrow()
+  const { length } = read
+  await search(inquiry([book('letter', 2)], { backendBaseUrl }))
+  expect([during.length < 3, new Set(told), read.slice(length + 1).includes('log')]).toEqual([
+    true,
+    new Set([288]),
+    false,
   ])
 })

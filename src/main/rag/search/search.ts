@@ -3,7 +3,6 @@
  * different models, and of words, don't compare; so only the places count that a chunk takes in each order.
  */
 import { deriveGroupContent, type DocumentChunk, type EmbedInquiry } from '../../../common/types/rag.ts'
-import type { DocumentReading } from '../retrievalWorker.ts'
 import { findBestChunks } from './bestChunks.ts'
 import { createChunkEmbedder } from './chunkVectors.ts'
 import { embed } from './embeddings.ts'
@@ -11,7 +10,7 @@ import { findGroup } from './groups.ts'
 import { KnownDocuments, type KnownDocument } from './knownDocuments.ts'
 import { instructionsFor } from './modelInstructions.ts'
 import { passageAround } from './passages.ts'
-import { createStrangeQuestions } from './strangeQuestions.ts'
+import type { Reader } from './sharedReading.ts'
 import { bestOf, indexWords, scoreWords } from './wordIndex.ts'
 
 /** A question is short: even behind a document's texts it has its answer by then, or the server hangs. */
@@ -35,14 +34,13 @@ interface Hit extends KnownDocument {
   score: number
 }
 
+/** Documents that are new are read first, for `reader`. */
 export function createSearch(
   cacheFolder: string,
-  onRead?: (reading: DocumentReading) => void,
-): (inquiry: EmbedInquiry) => Promise<DocumentChunk[]> {
-  const knownDocuments = new KnownDocuments(createChunkEmbedder(cacheFolder, onRead))
-  const scoreOfStrangeQuestions = createStrangeQuestions()
+): (inquiry: EmbedInquiry, reader?: Reader) => Promise<DocumentChunk[]> {
+  const knownDocuments = new KnownDocuments(createChunkEmbedder(cacheFolder))
 
-  return async (inquiry) => {
+  return async (inquiry, reader = {}) => {
     const { useGroupRetrieval, embeddingModel, maxResults = 6, perDocResults = 2 } = inquiry
     const server = { baseUrl: inquiry.backendBaseUrl, apiKey: inquiry.apiKey, model: embeddingModel }
     const documents = knownDocuments.recall(inquiry.ragList)
@@ -50,19 +48,13 @@ export function createSearch(
     const texts = questions.map(({ text }) => instructionsFor(embeddingModel).question + text)
     const vectors = await embed(server, texts, AbortSignal.timeout(QUESTION_LIMIT_MS))
     const rows: Float32Array[] = []
-    for (const known of documents) rows.push(await knownDocuments.vectors(known, server, vectors[0]!.length))
+    for (const known of documents) rows.push(await knownDocuments.vectors(known, server, vectors[0]!.length, reader))
 
     const alike = vectors.map((vector) => rows.map((row) => findBestChunks(vector, row, ORDERED)))
-    // Few chunks are handed over whole, so nothing can be missed there.
-    const hasFew = documents.reduce((sum, { document }) => sum + document.splitDB.length, 0) <= maxResults
-    const limit = AbortSignal.timeout(QUESTION_LIMIT_MS)
-    const least = hasFew ? 0 : await scoreOfStrangeQuestions(server, rows, limit)
     const orders = questions.flatMap(({ text, weight }, index) => {
-      const best = alike[index]!
-      if (!hasFew && Math.max(0, ...best.map(([first]) => first?.score ?? 0)) < least) return []
       const words = scoreWords(text, documents.map(wordsOf))
       return [
-        { weight, best },
+        { weight, best: alike[index]! },
         { weight, best: words.map((scores) => bestOf(scores, ORDERED)) },
       ]
     })

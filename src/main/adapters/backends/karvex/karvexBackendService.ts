@@ -283,8 +283,8 @@ export class KarvexBackendService extends OnDemandService implements ApiService 
     return this.#serve('embedding', embeddingModelName)
   }
 
-  getEmbeddingServerUrl(): string | null {
-    return this.#servers.url('embedding')
+  getEmbeddingServerUrl(embeddingModelName?: string): string | null {
+    return this.#servers.url('embedding', embeddingModelName)
   }
 
   startTranscriptionServer(modelName: string): Promise<void> {

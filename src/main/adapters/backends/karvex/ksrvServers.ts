@@ -52,9 +52,11 @@ export class KsrvServers {
     return this.#servers[kind].running
   }
 
-  url(kind: ServerKind): string | null {
+  url(kind: ServerKind, model?: string): string | null {
     const { running } = this.#servers[kind]
-    return running ? `http://127.0.0.1:${running.port}/v3` : null
+    return running && (model ?? running.wish.model) === running.wish.model
+      ? `http://127.0.0.1:${running.port}/v3`
+      : null
   }
 
   /** Aborted when servers of this kind are stopped. */

@@ -273,8 +273,8 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
     throw notInstalled('llama.cpp')
   }
 
-  getEmbeddingServerUrl(): string | null {
-    return this.#servers.embeddingUrl()
+  getEmbeddingServerUrl(embeddingModelName?: string): string | null {
+    return this.#servers.embeddingUrl(embeddingModelName)
   }
 
   llmServerArgs(): string[] | undefined {

@@ -94,9 +94,9 @@ export class ModelServers {
     return this.#inTurn((signal) => this.#ensureEmbedding(model, signal))
   }
 
-  embeddingUrl(): string | null {
+  embeddingUrl(model?: string): string | null {
     const { running } = this.#embedding
-    return running ? `http://127.0.0.1:${running.port}` : null
+    return running && (model ?? running.key.model) === running.key.model ? `http://127.0.0.1:${running.port}` : null
   }
 
   llmArguments(): string[] | undefined {

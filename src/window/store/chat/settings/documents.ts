@@ -51,8 +51,11 @@ export function setUpDocuments({ inference }: LiveSettings) {
 
   function changeSelection(conversationKey: string, change: (chosen: Set<string>) => void): void {
     if (!conversationKey) return
-    const chosen = new Set(conversations.getThreadRagHashes(conversationKey))
+    const before = conversations.getThreadRagHashes(conversationKey)
+    const chosen = new Set(before)
     change(chosen)
+    const left = before.filter((hash) => !chosen.has(hash))
+    if (left.length > 0) void hostApi.stopReadingEarly(left)
     const inOrder = documents.value.flatMap(({ hash }) => (chosen.delete(hash) ? [hash] : []))
     // What is left over may be a document whose list couldn't be read this time.
     conversations.setThreadRagHashes(conversationKey, [...chosen, ...inOrder])
