@@ -1,8 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { createReadStream } from 'node:fs'
+import { createReadStream, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { runHostCommand } from './hostCommand.ts'
 
@@ -30,6 +31,67 @@ test.skipIf(process.platform === 'win32')('a command ends with an application th
   expect(await once(written, 'data')).toEqual(['begun\n'])
   application.kill('SIGKILL')
   await once(written.resume(), 'end')
+})
+
+/** Starts a program by way of another, which ends at once. The last one calls its caller, and runs on. */
+const CHAIN = `
+  const { spawn } = require('node:child_process')
+  const [, file, port, place] = process.argv
+  // Node.js would take it along on Windows. A shell doesn't.
+  const options = { stdio: 'ignore', detached: process.platform === 'win32' && place === 'middle' }
+  const next = { first: 'middle', middle: 'last' }[place]
+  if (next) spawn(process.execPath, [file, port, next], options).unref()
+  else require('node:net').connect(port, '127.0.0.1')
+  if (place !== 'middle') setInterval(() => {}, 1000)`
+
+test.each<[way: string, start: (args: string[]) => () => void]>([
+  [
+    'with “Stop”',
+    (args) => {
+      const stop = new AbortController()
+      const options = { cwd: temporaryFolder(), env: process.env, timeout: 1000, onData() {}, signal: stop.signal }
+      runHostCommand(process.execPath, args, options).catch(() => {})
+      return () => stop.abort()
+    },
+  ],
+  [
+    'at its time limit',
+    (args) => {
+      vi.useFakeTimers({ toFake: ['setTimeout'] })
+      const options = { cwd: temporaryFolder(), env: process.env, timeout: 1000, onData() {} }
+      void runHostCommand(process.execPath, args, options)
+      return () => vi.advanceTimersByTime(1_000_000)
+    },
+  ],
+  [
+    'with an application that is killed',
+    (args) => {
+      const application = spawn(process.execPath, [
+        '--input-type=module',
+        '-e',
+        `const { runHostCommand } = await import(${JSON.stringify(import.meta.resolve('./hostCommand.ts'))})
+        const options = { cwd: process.cwd(), env: process.env, timeout: 1000, onData() {} }
+        await runHostCommand(process.execPath, ${JSON.stringify(args)}, options)`,
+      ])
+      return () => application.kill('SIGKILL')
+    },
+  ],
+])('a command ends %s, and so does what it has started by way of others', async (_way, start) => {
+  const file = join(temporaryFolder(), 'chain.cjs')
+  writeFileSync(file, CHAIN)
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const end = start([file, String((server.address() as AddressInfo).port), 'first'])
+  const [last] = (await once(server, 'connection')) as [Socket]
+  end()
+  await new Promise((closed) =>
+    last
+      .on('error', () => {})
+      .on('close', closed)
+      .resume(),
+  )
+  vi.useRealTimers()
+  server.close()
 })
 
 test.skipIf(process.platform === 'win32')('a command that is killed has not gone well', async () => {

@@ -1,7 +1,7 @@
 /**
  * Runs a command of the real computer to its end. The runtime has the same, but there a console comes up for each command
  * on Windows as soon as the application has none itself. What a command leaves in the background stays, such as a server to
- * try; the command itself ends with the application, also when that is killed.
+ * try; the command itself ends with the application, also when that is killed. On Windows both do.
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -10,6 +10,7 @@ import { constants } from 'node:os'
 import { finished } from 'node:stream/promises'
 import { setImmediate as readOn, setTimeout as delay } from 'node:timers/promises'
 import { killTree } from '../../kernel/processes/processTree.ts'
+import { createWindowsJob } from '../../kernel/processes/windowsJob.ts'
 
 interface HostCommandOptions {
   cwd: string
@@ -41,6 +42,7 @@ export async function runHostCommand(
   if (!existsSync(cwd)) throw new Error(`There is no folder ${cwd} any more.`)
   const isWindows = process.platform === 'win32'
   const [first, ...rest] = isWindows ? [program, ...args] : ['/bin/sh', '-c', GUARDED, 'sh', program, ...args]
+  const job = isWindows ? createWindowsJob() : undefined
   const child = spawn(first, rest, {
     cwd,
     env,
@@ -48,7 +50,8 @@ export async function runHostCommand(
     windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
   })
-  const end = () => killTree(child)
+  if (child.pid !== undefined) job?.add(child.pid)
+  const end = () => (job ? job.end() : killTree(child))
   let timedOut = false
   const limit = setTimeout(() => {
     timedOut = true
@@ -68,5 +71,6 @@ export async function runHostCommand(
     clearTimeout(limit)
     signal?.removeEventListener('abort', end)
     for (const pipe of child.stdio) pipe?.destroy()
+    job?.release()
   }
 }
