@@ -3,7 +3,7 @@
  * where they read, write and run is decided by the workspace behind them: the sandbox, or the real computer.
  */
 import { homedir } from 'node:os'
-import { basename, resolve } from 'node:path'
+import { basename, relative, resolve } from 'node:path'
 import type { AgentRuntime } from '../runtime/loadRuntime.ts'
 import { textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { Edit } from './exactEdit.ts'
@@ -89,7 +89,16 @@ export function createFileTools(
     },
     commandTool(workspace),
     searchTool(workspace, heavy),
-    plain(runtime.createFindToolDefinition(cwd, { operations: { exists: workspace.exists, glob: workspace.find } })),
+    plain(
+      runtime.createFindToolDefinition(cwd, {
+        operations: {
+          exists: workspace.exists,
+          // The runtime takes off the folder and one letter more, also where that ends in a slash, as a whole drive does.
+          glob: async (pattern, folder, options) =>
+            (await workspace.find(pattern, folder, options)).map((path) => `${folder}/${relative(folder, path)}`),
+        },
+      }),
+    ),
     plain(
       runtime.createLsToolDefinition(cwd, {
         operations: {

@@ -264,6 +264,12 @@ test('a search tells where, in files of any depth', async () => {
   expect(await told(use('grep', { pattern: '(' }))).toContain('Invalid regular expression')
 })
 
+test('what is found below the root keeps its first letter', async () => {
+  const skill = { name: 'draw', description: '', relativePath: 'draw/SKILL.md', content: 'Draw.' }
+  const { use } = await tools({ skills: [skill] })
+  expect(await use('find', { pattern: '**/SKILL.md', path: '/' })).toBe('skills/draw/SKILL.md')
+})
+
 test('an expression that never ends is stopped, and holds up nobody', async () => {
   writeFileSync(join(workspace, 'long.txt'), `${'a'.repeat(40)}!`)
   const { use } = await tools()
