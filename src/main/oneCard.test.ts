@@ -314,7 +314,7 @@ async function createWorld() {
     gpu: {
       stopChatForMedia: backends.stopChatServicesForMedia,
       freeComfyMemory: () => artifact.freeComfyMemory(),
-      restartChatBackend: () => chat.reloadLastChatBackend(),
+      restartChatBackend: (unwanted) => chat.reloadLastChatBackend(unwanted),
       chatRequestsOpen: () => chat.chatInferenceStreamsActive(),
     },
     runner: {

@@ -145,7 +145,7 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
       stopChatForMedia: backends.stopChatServicesForMedia,
       freeComfyMemory: () => artifact.freeComfyMemory(),
       // The chat queues here, and its model comes back from here after media runs.
-      restartChatBackend: () => chat.reloadLastChatBackend(),
+      restartChatBackend: (unwanted) => chat.reloadLastChatBackend(unwanted),
       chatRequestsOpen: () => chat.chatInferenceStreamsActive(),
     },
     // It decides when a run has the GPU, and the runs of tools are submitted to it.

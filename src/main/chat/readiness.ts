@@ -223,14 +223,15 @@ export function createChatReadiness(deps: ChatReadinessDeps) {
   }
 
   /** Brings the chat model back after media runs. A pin of a turn that has given up its place must not count. */
-  async function reloadLastChatBackend(): Promise<void> {
+  async function reloadLastChatBackend(abortSignal?: AbortSignal): Promise<void> {
     const pinned = pin && pin.holder !== null && pin.holder === turnQueueHolder() ? pin.load : undefined
     const args = pinned ?? (isActive ? lastLoad : undefined)
     if (!args) return
     const service = getService(args.serviceName)
     // A choice that was never loaded. Who hasn't asked for it needn't hear that it can't be had.
     if (service?.isSetUp === false || service?.hasModel?.(args.llmModelName) === false) return
-    await ensureChatBackendReady(args, { skipGpuAdmission: true, activityLabel: labelled('doing/reload-model') })
+    const activityLabel = labelled('doing/reload-model')
+    await ensureChatBackendReady(args, { skipGpuAdmission: true, abortSignal, activityLabel })
   }
 
   return {

@@ -9,7 +9,7 @@ const done = async () => {}
 function build(gpu: {
   stopChatForMedia(): Promise<void>
   freeComfyMemory(): Promise<void>
-  restartChatBackend(): Promise<void>
+  restartChatBackend(unwanted: AbortSignal): Promise<void>
 }) {
   const warnings: string[] = []
   const gpuWindow = createGpuWindow({
@@ -45,4 +45,21 @@ test('a failed return is logged and keeps no chat waiting', async () => {
     'Freeing image models failed: Error: gone',
     'Could not load the chat model again after generating: Error: no memory',
   ])
+})
+
+test('the next picture doesn’t wait for a chat model that nobody needs', async () => {
+  const begun = Promise.withResolvers<void>()
+  const { gpuWindow, warnings, takeForMedia } = build({
+    stopChatForMedia: done,
+    freeComfyMemory: done,
+    restartChatBackend(unwanted) {
+      begun.resolve()
+      return new Promise((_loaded, reject) => unwanted.addEventListener('abort', () => reject(new Error('Stopped'))))
+    },
+  })
+  await takeForMedia()
+  gpuWindow.releaseFromMedia()
+  await begun.promise
+  await takeForMedia()
+  expect([gpuWindow.isWithChat(), warnings]).toEqual([false, []])
 })

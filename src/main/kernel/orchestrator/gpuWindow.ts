@@ -10,8 +10,8 @@ export interface GpuBackends {
   /** Stops the chat and embedding servers that run. */
   stopChatForMedia(): Promise<void>
   freeComfyMemory(): Promise<void>
-  /** Loads the last chat model again; does nothing when there is none. */
-  restartChatBackend(): Promise<void>
+  /** Loads the last chat model again; does nothing when there is none. The signal ends the wait for it. */
+  restartChatBackend(unwanted: AbortSignal): Promise<void>
   /** Model requests in flight, from dispatch until their answer has been read. */
   chatRequestsOpen(): number
 }
@@ -37,6 +37,7 @@ export function createGpuWindow({ gpu, chatInUse, mediaWork, warn, sleep }: GpuW
   let owner: 'chat' | 'media' | 'returning' = 'chat'
   /** Settles when the GPU is back with the chat models. */
   let chatBack = Promise.withResolvers<void>()
+  let reload = new AbortController()
 
   async function awaitChatWindow(signal?: AbortSignal): Promise<void> {
     while (owner !== 'chat') await abortable(chatBack.promise, signal, CANCELLED_WAITING_FOR_CHAT)
@@ -45,10 +46,13 @@ export function createGpuWindow({ gpu, chatInUse, mediaWork, warn, sleep }: GpuW
   /** Takes the GPU for a media run. Streams are never cut: it waits for them, however long they take. */
   async function acquireForMedia(conversationKey: string | undefined, signal: AbortSignal): Promise<void> {
     const cancellable = (wait: Promise<void>) => abortable(wait, signal, GENERATION_CANCELLED)
-    if (owner === 'returning') await cancellable(chatBack.promise)
-    while (owner === 'chat' && (gpu.chatRequestsOpen() > 0 || chatInUse(conversationKey))) {
-      await cancellable(sleep(CHAT_REQUEST_POLL_MS))
+    const isChatWanted = () => gpu.chatRequestsOpen() > 0 || chatInUse(conversationKey)
+    if (owner === 'returning') {
+      // The model would be thrown out as soon as it is there.
+      if (!isChatWanted()) reload.abort()
+      await cancellable(chatBack.promise)
     }
+    while (owner === 'chat' && isChatWanted()) await cancellable(sleep(CHAT_REQUEST_POLL_MS))
     if (owner === 'media' || signal.aborted) return
     // Chat work that was let in while its servers are being stopped would lose them a moment later.
     owner = 'media'
@@ -69,10 +73,11 @@ export function createGpuWindow({ gpu, chatInUse, mediaWork, warn, sleep }: GpuW
   }
 
   async function reloadChat() {
+    const { signal } = (reload = new AbortController())
     await gpu.freeComfyMemory().catch((error) => warn(`Freeing image models failed: ${error}`))
-    await gpu
-      .restartChatBackend()
-      .catch((error) => warn(`Could not load the chat model again after generating: ${error}`))
+    await gpu.restartChatBackend(signal).catch((error) => {
+      if (!signal.aborted) warn(`Could not load the chat model again after generating: ${error}`)
+    })
   }
 
   function giveToChat() {

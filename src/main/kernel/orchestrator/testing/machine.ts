@@ -39,9 +39,9 @@ export function createMachine({ sleep }: TestClock, must: (holds: boolean, rule:
       chatLoaded = false
     },
     freeComfyMemory: () => sleep(50),
-    async restartChatBackend() {
+    async restartChatBackend(unwanted: AbortSignal) {
       swaps.reloads += 1
-      await loadChat()
+      await loadChat(unwanted)
     },
     chatRequestsOpen: () => modelRequests,
   }
