@@ -83,11 +83,11 @@ export async function loadPresetFiles(config: PresetLoadConfig, log: Pick<Log, '
 
 /**
  * Workflows may name files by Windows paths, which other systems don't understand. A chat preset is text for people and
- * models: its backslashes are meant.
+ * models: its backslashes are meant, and so are those with which ComfyUI takes a bracket in a prompt for itself.
  */
 function withForwardSlashes(text: string): string {
   if (process.platform === 'win32' || !text.includes('\\\\')) return text
-  return isChatPreset(text) ? text : text.replaceAll('\\\\', '/')
+  return isChatPreset(text) ? text : text.replaceAll(/\\\\(?![()])/g, '/')
 }
 
 /** All files are read at the start: one that is no preset, or a pipe that nobody writes to, must not hold it up. */

@@ -58,12 +58,12 @@ test('a mode gets the base presets that it wants, without some backends’ varia
 
 test('Windows paths in workflows get slashes; the backslashes of a text are meant', async () => {
   const { config } = folders({
-    'base/a.json': comfy('A', { description: 'dir\\file' }),
+    'base/a.json': comfy('A', { description: 'dir\\file', tags: ['saber \\(fate\\)'] }),
     'base/b.json': chat('B', { systemPrompt: 'Use \\n.' }),
   })
   const files = await readPresetsFromDir(config.baseDir, log)
   expect([...files.values()].map(({ content }) => JSON.parse(content))).toMatchObject([
-    { description: 'dir/file' },
+    { description: 'dir/file', tags: ['saber \\(fate\\)'] },
     { systemPrompt: 'Use \\n.' },
   ])
 })

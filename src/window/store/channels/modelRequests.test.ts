@@ -94,7 +94,7 @@ test('a yes from the phone downloads, and one message tells how far it is', asyn
   const session = await open()
   const outcome = (async () => need(session, X))()
   await expect.poll(() => session.buttons().length).toBe(2)
-  expect(session.said).toEqual(['keyboard: I need to download a model before I can answer:\n• `own/x` (3.20G)'])
+  expect(session.said).toEqual(['keyboard: I need to download a model before I can answer:\n• `own/x` (3.2 GB)'])
   expect(useConfirmations().pending).toHaveLength(1)
   await session.say('Yes')
   await expect.poll(() => runs.length).toBe(1)

@@ -11,6 +11,7 @@ import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
 import { useOpenChats } from '../chat/openChats.ts'
 import { fetchModelMeta, type ModelMeta } from '../models/downloads/client.ts'
+import { shownSize } from '../models/downloads/figures.ts'
 import { holdOpenDownloadQuestion, modelDownloads, throwUnlessDone } from '../models/downloads/modelDownloads.ts'
 import type { ModelDownloadWaiter } from '../models/downloads/queue.ts'
 import { useModels } from '../models/models.ts'
@@ -42,7 +43,7 @@ interface ModelRequestsOptions {
 const isBlocked = ({ gated, accessGranted }: ModelMeta) => gated && !accessGranted
 const idsOf = (models: readonly DownloadModelParam[]) => models.map(({ repo_id: id }) => id)
 const linesOf = (models: readonly ModelMeta[]) =>
-  models.map(({ repo_id: id, size }) => `• \`${id}\`${size && ` (${size})`}`).join('\n')
+  models.map(({ repo_id: id, size }) => `• \`${id}\`${size && ` (${shownSize(size)})`}`).join('\n')
 const lookUp = (models: readonly DownloadModelParam[]) => fetchModelMeta(models, useModels().hfToken)
 const never = () => new Promise<never>(() => {})
 

@@ -1,5 +1,5 @@
 import { flushPromises } from '@vue/test-utils'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { vramFitBars } from '../../../common/lib/vram/fit.ts'
 import { GIB } from '../../../common/lib/vram/units.ts'
@@ -146,6 +146,8 @@ test.each([
 })
 
 test('a list is judged without reading a model twice, and a few at a time', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const open: (() => void)[] = []
   let most = 0
   const { levelOf, reads } = await openWindow({
@@ -172,4 +174,8 @@ test('a list is judged without reading a model twice, and a few at a time', asyn
   }
   expect(levels()).toEqual(['unknown', 'unknown', ...Array(7).fill('easy')])
   expect([most, reads().length]).toEqual([3, 10])
+
+  // What couldn't be read is tried again, for whoever looks a minute later.
+  vi.advanceTimersByTime(60_000)
+  expect([levels(), open.length]).toEqual([['unknown', 'unknown', ...Array(7).fill('easy')], 2])
 })

@@ -14,6 +14,8 @@ export interface VramInputsTarget {
 }
 
 const MAX_PARALLEL_READS = 3
+/** A model that couldn't be read is read again after that, when somebody asks: the network may have been away. */
+const RETRY_MS = 60_000
 
 export const useVramInputs = defineStore('vramInputs', () => {
   const inputsByKey = reactive(new Map<string, LlamaCppVramInputs | null>())
@@ -31,9 +33,11 @@ export const useVramInputs = defineStore('vramInputs', () => {
     if (requested.has(key)) return
     requested.add(key)
     const { name, mmproj } = target
-    waiting.push(
-      async () => void inputsByKey.set(key, await hostApi.getLlamaCppVramInputs(name, mmproj).catch(() => null)),
-    )
+    waiting.push(async () => {
+      const inputs = await hostApi.getLlamaCppVramInputs(name, mmproj).catch(() => null)
+      inputsByKey.set(key, inputs)
+      if (!inputs) setTimeout(() => requested.delete(key), RETRY_MS)
+    })
     startReads()
   }
 

@@ -6,41 +6,35 @@ import {
   tasklistOutputIndicatesProcess,
 } from './oskirCamvale.ts'
 
-/** PowerShell as recorded: what it answers to commands that hold a word; anything else fails. */
-function machine(answers: Record<string, string>, platform: NodeJS.Platform = 'win32') {
-  const powerShell = vi.fn(async (command: string) => {
-    const answer = Object.entries(answers).find(([word]) => command.includes(word))?.[1]
-    if (answer === undefined) throw new Error('timeout')
-    return answer
+/** Without a manufacturer PowerShell fails. */
+function machine(manufacturer?: string, keys: string[] = [], platform: NodeJS.Platform = 'win32') {
+  const powerShell = vi.fn(async () => {
+    if (manufacturer === undefined) throw new Error('timeout')
+    return manufacturer
   })
-  return { powerShell, detectOem: createOemDetection({ platform, powerShell }) }
+  const hasRegistryKey = async (key: string) => keys.includes(key)
+  return { powerShell, detectOem: createOemDetection({ platform, powerShell, hasRegistryKey }) }
 }
 
-test.each<[string, Record<string, string>, string, string, number]>([
-  ['the firmware names a known firm', { Manufacturer: 'DELL Inc.\r\n' }, 'dell', 'DELL Inc.', 1],
-  [
-    "the firm's software gives it away",
-    { Manufacturer: '\r\n', "'HKLM:\\SOFTWARE\\Oskir'": 'True\r\n' },
-    'oskir',
-    '',
-    2,
-  ],
-  ['under its full name', { Manufacturer: 'Reseller', 'Oskir Inc': 'True', Oskir: 'False' }, 'oskir', 'Reseller', 3],
-  ['nobody knows', { Manufacturer: 'Reseller', Oskir: 'False' }, 'unknown', 'Reseller', 3],
-  ['nothing answers', {}, 'unknown', '', 3],
-])('%s', async (_name, answers, vendor, manufacturer, commands) => {
-  const { detectOem, powerShell } = machine(answers)
+test.each<[string, string | undefined, string[], string, string]>([
+  ['the firmware names a known firm', 'DELL Inc.\r\n', [], 'dell', 'DELL Inc.'],
+  ["the firm's software gives it away", '\r\n', ['HKLM\\SOFTWARE\\Oskir'], 'oskir', ''],
+  ['under its full name', 'Reseller', ['HKLM\\SOFTWARE\\Oskir Inc.'], 'oskir', 'Reseller'],
+  ['nobody knows', 'Reseller', [], 'unknown', 'Reseller'],
+  ['nothing answers', undefined, [], 'unknown', ''],
+])('%s', async (_name, answer, keys, vendor, manufacturer) => {
+  const { detectOem, powerShell } = machine(answer, keys)
   const both = await Promise.all([detectOem(), detectOem(null)])
   expect(both).toEqual(Array(2).fill({ vendor, manufacturer, overridden: false }))
-  expect(powerShell).toHaveBeenCalledTimes(commands)
+  expect(powerShell).toHaveBeenCalledTimes(1)
 })
 
 test('the settings can name another firm, and other systems are never asked', async () => {
-  const { detectOem, powerShell } = machine({ Manufacturer: 'Dell' })
+  const { detectOem, powerShell } = machine('Dell')
   expect(await detectOem('Oskir')).toEqual({ vendor: 'oskir', manufacturer: 'Oskir', overridden: true })
   expect(powerShell).not.toHaveBeenCalled()
   expect((await detectOem('')).vendor).toBe('dell')
-  const linux = machine({}, 'linux')
+  const linux = machine('Dell', [], 'linux')
   expect(await linux.detectOem()).toEqual({ vendor: 'unknown', manufacturer: '', overridden: false })
   expect(linux.powerShell).not.toHaveBeenCalled()
 })

@@ -2,6 +2,7 @@
  * Who built the machine: on those of one firm the application carries its branding. A wrong answer is only cosmetic, so a
  * probe that fails finds nobody.
  */
+import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { OemInfo } from '../../../../common/types/hardware.ts'
 import { appLoggerInstance } from '../../../observability/appLogger.ts'
 import { spawnProcessAsync } from '../../install/processes/osProcessHelper.ts'
@@ -11,19 +12,22 @@ interface OemSystem {
   platform: NodeJS.Platform
   /** The output of a PowerShell command. */
   powerShell(command: string): Promise<string>
+  hasRegistryKey(key: string): Promise<boolean>
 }
 
 const KNOWN_VENDORS = ['oskir', 'asus', 'dell', 'hp', 'lenovo', 'msi', 'samsung', 'dravix']
 /** Left by the firm's own software; some of its machines name a reseller, or nobody, as their maker. */
-const OSKIR_REGISTRY_KEYS = ['HKLM:\\SOFTWARE\\Oskir', `HKLM:\\SOFTWARE\\${OSKIR_COMPANY_NAME}`]
+const OSKIR_REGISTRY_KEYS = ['HKLM\\SOFTWARE\\Oskir', `HKLM\\SOFTWARE\\${OSKIR_COMPANY_NAME}`]
 const UNKNOWN: OemInfo = { vendor: 'unknown', manufacturer: '', overridden: false }
 
 const thisMachine: OemSystem = {
   platform: process.platform,
   powerShell: (command) => spawnProcessAsync('powershell', ['-NoProfile', '-Command', command], { timeoutMs: 20_000 }),
+  // Many times quicker than PowerShell.
+  hasRegistryKey: (key) => succeeds(spawnProcessAsync('reg.exe', ['query', key, '/reg:64'], { timeoutMs: 20_000 })),
 }
 
-export function createOemDetection({ platform, powerShell }: OemSystem = thisMachine) {
+export function createOemDetection({ platform, powerShell, hasRegistryKey }: OemSystem = thisMachine) {
   let detection: Promise<OemInfo> | undefined
 
   async function probe(): Promise<OemInfo> {
@@ -46,8 +50,7 @@ export function createOemDetection({ platform, powerShell }: OemSystem = thisMac
 
   async function hasOskirRegistryHive(): Promise<boolean> {
     for (const key of OSKIR_REGISTRY_KEYS) {
-      const answer = await powerShell(`Test-Path -Path '${key}'`).catch(() => '')
-      if (answer.trim().toLowerCase() === 'true') return true
+      if (await hasRegistryKey(key)) return true
     }
     return false
   }

@@ -75,7 +75,7 @@ test.each<[string, ChatWindowOptions, string[] | undefined]>([
   [
     'providers last, once',
     { presets: [chatPreset('A', { backends: ['karvex', 'cloud', 'llamaCPP'] })], ...withCloud },
-    ['Karvex', 'Hybrid Cloud *', 'llamaCPP - GGUF *'],
+    ['Karvex', 'llamaCPP - GGUF *', 'Hybrid Cloud *'],
   ],
   [
     'none that this version can’t install',

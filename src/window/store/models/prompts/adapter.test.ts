@@ -115,6 +115,11 @@ function openSession({ inView = Promise.resolve() } = {}) {
   return { ...channel, endTurn: turnEnd.resolve }
 }
 
+test('a question that is dropped at once is never shown', async () => {
+  await Promise.all([download([X], 'chat'), drop('r1')])
+  expect(shown()).toBe('')
+})
+
 test('a chat is asked in the dialog, waits for its download, and hears when it is there', async () => {
   const id = await download([X], 'chat')
   expect([shown(), answers(id)]).toEqual(['x', []])

@@ -17,13 +17,14 @@ import {
   whenPortsAreThere,
   whenSessionInView,
 } from './ports.ts'
-import { downloadForTurn, type PromptProgress } from './turnDownload.ts'
+import { declined, downloadForTurn, type PromptProgress } from './turnDownload.ts'
 
 type OpenPrompt = Exclude<PermissionsPromptPayload, { kind: 'drop' }>
 type Prompt<Kind> = Extract<PermissionsPromptPayload, { kind: Kind }>
 
 export async function answerPrompt(prompt: OpenPrompt, dropped: AbortController): Promise<unknown> {
   await whenPortsAreThere()
+  if (dropped.signal.aborted) throw declined('The prompt was dropped')
   switch (prompt.kind) {
     case 'is-remote': {
       const key = prompt.conversationKey
