@@ -16,11 +16,16 @@ import type {
 /** Seeds that are drawn lie below. */
 const SEEDS = 1_000_000
 
+/** -1 stands for any. */
+export function drawnSeed(seed: number): number {
+  return seed === -1 ? Math.floor(Math.random() * SEEDS) : seed
+}
+
 /** The runs of a batch differ by their seeds alone, which count up. */
 export function buildItems(payload: ArtifactRunPayload): MediaItem[] {
   const { params, mode, source, inputs } = payload
   const { width, height, batchSize, ...shared } = params
-  const firstSeed = params.seed === -1 ? Math.floor(Math.random() * SEEDS) : params.seed
+  const firstSeed = drawnSeed(params.seed)
   return Array.from({ length: batchSize }, (_, index) => ({
     id: randomUUID(),
     mode,

@@ -49,10 +49,7 @@ test.each([
   [{ aspectRatio: '7/5' }, { width: 512, height: 512 }],
   [{ resolution: '1000x1000' }, { width: 1024, height: 1024 }],
   [{ resolution: 'large' }, { width: 512, height: 512 }],
-  [
-    { batchSize: 0, seed: 'x' },
-    { batchSize: 1, seed: -1 },
-  ],
+  [{ batchSize: 0, seed: 'x' }, { batchSize: 1 }],
   [
     { batchSize: 2.7, prompt: 5 },
     { batchSize: 2, prompt: '', negativePrompt: 'nsfw', inferenceSteps: 6 },
@@ -61,6 +58,7 @@ test.each([
   const { call, sent } = tool()
   await call(args)
   expect(sent().params).toMatchObject(params)
+  expect(sent().params.seed).toBeGreaterThanOrEqual(0)
 })
 
 test('a quick variant serves best, unless one is asked for', async () => {

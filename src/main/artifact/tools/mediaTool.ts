@@ -24,6 +24,7 @@ import type {
 } from '../../../common/types/media.ts'
 import type { ComfyToolOutput, ToolMediaEntry } from '../../../common/types/message.ts'
 import type { ComfyInput, ComfyUiPreset, ResolutionConfig } from '../../../common/types/preset.ts'
+import { drawnSeed } from '../run/items.ts'
 import type { OfferedPreset } from '../sharedUseRuns.ts'
 import { wantsPicture, type ArtifactRunInput } from '../workflow/rewriteWorkflow.ts'
 
@@ -81,7 +82,8 @@ function payloadFor(request: InProcessComfyRequest, offered: ComfyUiPreset): Art
     params: {
       prompt: typeof args.prompt === 'string' ? args.prompt : '',
       negativePrompt: typeof args.negativePrompt === 'string' ? args.negativePrompt : 'nsfw',
-      seed: numberOf(args.seed) ?? -1,
+      // Drawn here, for the run's trace to tell it.
+      seed: drawnSeed(numberOf(args.seed) ?? -1),
       inferenceSteps: numberOf(args.inferenceSteps) ?? 6,
       width: size?.width ?? 512,
       height: size?.height ?? 512,

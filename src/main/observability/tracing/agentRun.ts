@@ -82,10 +82,11 @@ export function traceAgentTurn(
 
   function endCall(message: Extract<AgentSessionEvent, { type: 'message_end' }>['message']) {
     if (message.role !== 'assistant') return
+    const { input, cacheRead, cacheWrite, output: outputTokens } = message.usage
     call?.end({
       stats,
-      inputTokens: message.usage.input,
-      outputTokens: message.usage.output,
+      inputTokens: input + cacheRead + cacheWrite,
+      outputTokens,
       output: message.content,
       error: message.stopReason === 'error' ? (message.errorMessage ?? 'The model failed') : undefined,
     })

@@ -80,6 +80,17 @@ test('of a deleted session nothing is found, and nothing is left', async () => {
   expect(left).toEqual([])
 })
 
+test('a damaged index of earlier sessions is made anew', async () => {
+  const world = open()
+  await world.run('!say The heron flies.', { capabilities })
+  const agentDir = join(world.appData, 'pi/agent')
+  writeFileSync(join(agentDir, 'memory/sessions.db'), 'No database at all. '.repeat(100))
+  const search = answers(call('search_sessions', { query: 'heron' }), '!say ok')
+  const { results } = await world.run(search, { capabilities, sessionId: 'zmbx-agent-2' })
+  expect(results).toEqual([expect.stringContaining('The heron flies.')])
+  await world.shutdownAgentMode()
+})
+
 test('words are found in languages that write without blanks', async () => {
   const world = open()
   await world.run('!say 明天的会议改到三点。', { capabilities })

@@ -1,5 +1,5 @@
 /** Finds what was said in earlier sessions: their texts in a database with an index of words. */
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
@@ -15,6 +15,14 @@ export interface SessionHit {
 export type SessionIndex = Awaited<ReturnType<typeof openSessionIndex>>
 
 const MOST_HITS = 10
+const TABLES = `
+  PRAGMA journal_mode = WAL;
+  PRAGMA secure_delete = ON;
+  CREATE TABLE IF NOT EXISTS files (name TEXT PRIMARY KEY, modified REAL NOT NULL);
+  CREATE VIRTUAL TABLE IF NOT EXISTS said USING fts5(text, file UNINDEXED, date UNINDEXED, role UNINDEXED);
+  INSERT INTO said (said, rank) VALUES ('secure-delete', 1);`
+/** SQLITE_CORRUPT, SQLITE_NOTADB */
+const DAMAGED = [11, 26]
 
 /** The index takes what stands between blanks for one word, and these scripts write without any. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]/gu
@@ -35,14 +43,7 @@ export async function forgetDeletedSessions(agentDir: string) {
 
 export async function openSessionIndex(agentDir: string) {
   const sessionsDir = join(agentDir, '..', 'sessions')
-  const { DatabaseSync: Database } = await import('node:sqlite')
-  const database: DatabaseSync = new Database(fileOf(agentDir))
-  database.exec(`
-    PRAGMA journal_mode = WAL;
-    PRAGMA secure_delete = ON;
-    CREATE TABLE IF NOT EXISTS files (name TEXT PRIMARY KEY, modified REAL NOT NULL);
-    CREATE VIRTUAL TABLE IF NOT EXISTS said USING fts5(text, file UNINDEXED, date UNINDEXED, role UNINDEXED);
-    INSERT INTO said (said, rank) VALUES ('secure-delete', 1);`)
+  const database = await openDatabase(fileOf(agentDir))
 
   /** Takes in the sessions that are new or have grown; answers how many. */
   async function update(): Promise<number> {
@@ -105,6 +106,21 @@ export async function openSessionIndex(agentDir: string) {
   }
 
   return { update, forgetDeleted, search, close: () => database.close() }
+}
+
+/** A damaged one is made anew: all that it knows stands in the sessions' own files. */
+async function openDatabase(file: string): Promise<DatabaseSync> {
+  const { DatabaseSync: Database } = await import('node:sqlite')
+  const database: DatabaseSync = new Database(file)
+  try {
+    database.exec(TABLES)
+    return database
+  } catch (error) {
+    database.close()
+    if (!isRecord(error) || !DAMAGED.includes(Number(error.errcode))) throw error
+    for (const suffix of ['', '-wal', '-shm']) rmSync(file + suffix, { force: true })
+    return openDatabase(file)
+  }
 }
 
 function withSeams(text: string): string {
