@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { useActivities } from '../activities.ts'
 import { useConversations } from './conversations.ts'
@@ -34,7 +35,10 @@ test('a chat turn says what it waits for, until it has its place or is stopped',
   expect(useActivities().finishedItems[0].scope).toEqual({ kind: 'chat', conversationKey: 'c' })
 })
 
-test('a chat turn names the chat that it waits for, unless that is one of the phone', async () => {
+test('a chat turn names the chat or agent session that it waits for, unless that is one of the phone', async () => {
+  laterStores.agentMode = {
+    sessions: { session: { title: 'Sort the photos' } },
+  } as never
   const conversations = useConversations()
   const ask = (kind: 'main' | 'homeAgent') => {
     const key = conversations.createConversation({ kind, presetName: 'Assistant' })
@@ -44,11 +48,13 @@ test('a chat turn names the chat that it waits for, unless that is one of the ph
   const turn = { work: 'chat' as const, conversationKey: 'c', position: 1, holder: 'chat' as const }
   emit({ ...turn, holderKey: ask('homeAgent') })
   emit({ ...turn, runKey: 'other', holderKey: ask('main') })
+  emit({ ...turn, runKey: 'third', holder: 'agent', holderKey: 'session' })
   await expect
     .poll(labels)
     .toEqual([
       'Queued (1st), waiting for a chat turn to finish',
       'Queued (1st), waiting for the answer in “A long story”',
+      'Queued (1st), waiting for the answer in “Sort the photos”',
     ])
 })
 

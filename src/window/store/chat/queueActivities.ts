@@ -64,7 +64,7 @@ function showWaitingTurn({ runKey, work, conversationKey, position, holder, hold
     known?.activityId ?? activities.begin({ category: 'backend', label, scope: { kind: 'chat', conversationKey } })
   if (known !== undefined) activities.update(activityId, { label })
   waitingTurns.set(runKey, { conversationKey, activityId, label, behind: holderKey })
-  if (holder === 'chat' && holderKey) void nameChatAhead(runKey, position, holderKey)
+  if ((holder === 'chat' || holder === 'agent') && holderKey) void nameChatAhead(runKey, position, holderKey)
 }
 
 /** What the conversation's turn waits for, in words; nothing when it doesn't. */
