@@ -19,3 +19,8 @@ export function useClock(everyMs: number, isWanted: () => boolean | undefined = 
   )
   return now
 }
+
+/** Minutes and seconds, as a stopwatch shows them. */
+export function stopwatch(seconds: number): string {
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+}

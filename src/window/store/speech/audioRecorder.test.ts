@@ -5,7 +5,12 @@ import { useAudioRecorder } from './audioRecorder.ts'
 import { useSpeechIO } from './speechIO.ts'
 import { useTranscription } from './transcription.ts'
 
-vi.mock('../../lib/speech/wav.ts', () => ({ convertToWav: async () => new Blob([], { type: 'audio/wav' }) }))
+/** Clips whose sound is the seconds that it is of. Whoever speaks holds his breath after three. */
+vi.mock('../../lib/speech/wav.ts', () => ({
+  convertToWav: async (_: Blob, { from, to }: { from: number; to?: number }) =>
+    new Blob([`${from} to ${to ?? 'the end'}`], { type: 'audio/wav' }),
+  findPause: async (_: Blob, after: number) => after + 3,
+}))
 
 /** Of every clip, whether its microphone is still open. */
 let open: boolean[]
@@ -185,7 +190,22 @@ test('a microphone that has been unplugged gives way to another at once', async 
   expect([recorder.isRecording, recorder.selectedDeviceId, recorder.error]).toEqual([true, 'headset', null])
 })
 
-test('a clip ends by itself in silence, at its longest, and when the microphone goes', async () => {
+test('ten minutes are written down while the user speaks on, and nothing between them is lost', async () => {
+  const { recorder, heard, transcribe } = setUp()
+  transcribe.mockImplementation(async (piece) => ({ text: await piece.text() }))
+  await recorder.startRecording()
+  await vi.advanceTimersByTimeAsync(301_000)
+  expect([recorder.isRecording, recorder.recordingTime, heard]).toEqual([true, 301, ['0 to 293']])
+  // The server is away for a while.
+  transcribe.mockRejectedValueOnce(new Error('No server'))
+  await vi.advanceTimersByTimeAsync(300_000)
+  expect([recorder.isRecording, recorder.error, heard]).toEqual([true, null, ['0 to 293']])
+  recorder.stopRecording()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([recorder.error, open, heard]).toEqual([null, [false], ['0 to 293', '293 to 593', '593 to the end']])
+})
+
+test('a clip ends by itself in silence, and when the microphone goes', async () => {
   const { recorder, heard } = setUp()
   recorder.config.enableSilenceDetection = true
   loudness = 0
@@ -196,18 +216,10 @@ test('a clip ends by itself in silence, at its longest, and when the microphone 
   expect([recorder.isRecording, heard]).toEqual([false, ['Hello']])
 
   loudness = 255
-  recorder.config.maxDuration = 5
-  await recorder.startRecording()
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(heard).toHaveLength(2)
-
   await recorder.startRecording()
   recorders.at(-1)!.stop()
   await vi.advanceTimersByTimeAsync(0)
-  expect([recorder.error, open]).toEqual([
-    expect.stringMatching(/^Recording ended unexpectedly/),
-    [false, false, false],
-  ])
+  expect([recorder.error, open]).toEqual([expect.stringMatching(/^Recording ended unexpectedly/), [false, false]])
 })
 
 test('who wants the clip itself gets it, from whatever microphone there is', async () => {

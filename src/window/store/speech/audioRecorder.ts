@@ -1,21 +1,22 @@
 /**
  * The window's one microphone. It records a clip at a time and hands it on: written down, to whoever takes the text, or the
- * clip itself, to whoever wants that. The microphone is open only from the start of a clip until it is handled, however it
- * ends.
+ * clip itself, to whoever wants that. A long one is handed on in pieces, while the user speaks on. The microphone is open
+ * only from the start of a clip until it is handled, however it ends.
  */
 import { defineStore, storeToRefs } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { explain } from '../../lib/codedTexts.ts'
-import { forgetClip, keepClip, type KeptClip } from '../../lib/speech/keptClips.ts'
-import { convertToWav } from '../../lib/speech/wav.ts'
+import { convertToWav, findPause } from '../../lib/speech/wav.ts'
 import { t } from '../../lib/texts.ts'
 import { followLevel, levelOf, type LevelMeter } from './levelMeter.ts'
 import { useSpeechIO } from './speechIO.ts'
-import { useTranscription } from './transcription.ts'
+import { createUnwrittenClips } from './unwrittenClips.ts'
 
 const SLICE_MS = 250
 const SHORTEST_MS = 400
 const SMALLEST_BYTES = 256
+/** In seconds. Nobody speaks longer without a pause. */
+const LONGEST_SENTENCE = 10
 /** Nobody speaks at once. */
 const SILENCE_GRACE_MS = 1000
 const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/ogg;codecs=opus', 'audio/webm;codecs=pcm']
@@ -28,12 +29,17 @@ interface Clip {
   startedAt: number
   stoppedByUser: boolean
   recorder?: MediaRecorder
+  /** All that was recorded so far. */
+  slices: Blob[]
+  /** How much of it has been handed on, in seconds. */
+  handedOn: number
+  /** The piece that is being cut off; the next begins where it ends. */
+  cutting: Promise<unknown>
   /** Everything that was opened for it, in the order in which it ends. */
   closing: (() => void)[]
 }
 
 export const useAudioRecorder = defineStore('audioRecorder', () => {
-  const transcription = useTranscription()
   const { isRecording } = storeToRefs(useSpeechIO())
   /** Seconds. */
   const recordingTime = ref(0)
@@ -42,15 +48,14 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
   const audioLevel = ref(0)
   /** The last failure, for whoever shows it; the next clip clears it. */
   const error = ref<string | null>(null)
-  /** What was said and isn't written down yet. */
-  const unwritten = shallowRef<KeptClip[]>([])
+  const clips = createUnwrittenClips(hear)
   const audioDevices = shallowRef<MediaDeviceInfo[]>([])
   const selectedDeviceId = ref<string | null>(null)
   const config = ref({
     echoCancellation: true,
     noiseSuppression: true,
     sampleRate: 44_100,
-    /** Seconds; 0 for no limit. */
+    /** Of a piece that is handed on, in seconds; 0 for a clip in one piece. */
     maxDuration: 300,
     /** Decibels. */
     silenceThreshold: -40,
@@ -61,11 +66,22 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
   const current = shallowRef<Clip | null>(null)
   let takeText: ((text: string) => void) | undefined
   let takeClip: ((wav: Blob) => Promise<void>) | undefined
+  /** Something of what was said last could be made out. */
+  let isUnderstood = false
 
   async function startRecording({ manualStopOnly = false } = {}): Promise<void> {
     if (current.value || isTranscribing.value) return
-    const clip: Clip = { manualStopOnly, startedAt: 0, stoppedByUser: false, closing: [] }
+    const clip: Clip = {
+      manualStopOnly,
+      startedAt: 0,
+      stoppedByUser: false,
+      slices: [],
+      handedOn: 0,
+      cutting: Promise.resolve(),
+      closing: [],
+    }
     current.value = clip
+    isUnderstood = false
     error.value = null
     if (manualStopOnly) config.value.enableSilenceDetection = false
     try {
@@ -115,28 +131,28 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
 
     const mimeType = FORMATS.find((format) => MediaRecorder.isTypeSupported(format))
     const recorder = new MediaRecorder(stream, { mimeType })
-    const slices: Blob[] = []
     clip.recorder = recorder
-    recorder.addEventListener('dataavailable', ({ data }) => void (data.size > 0 && slices.push(data)))
+    recorder.addEventListener('dataavailable', ({ data }) => void (data.size > 0 && clip.slices.push(data)))
     recorder.addEventListener('error', (event) => {
       console.error('Recording error:', event)
       error.value = t('SPEECH_RECORD_ERROR')
       if (recorder.state === 'recording') recorder.stop()
       else close(clip)
     })
-    recorder.addEventListener(
-      'stop',
-      () => void handle(clip, new Blob(slices, { type: mimeType ?? (recorder.mimeType || 'audio/webm') })),
-      { once: true },
-    )
+    recorder.addEventListener('stop', () => void handle(clip), { once: true })
     recorder.start(SLICE_MS)
     clip.startedAt = Date.now()
     isRecording.value = true
     recordingTime.value = 0
+    let nextPiece = config.value.maxDuration
     const clock = setInterval(() => {
-      recordingTime.value += 1
-      const { maxDuration } = config.value
-      if (maxDuration > 0 && recordingTime.value >= maxDuration) stopRecording()
+      recordingTime.value = Math.round((Date.now() - clip.startedAt) / 1000)
+      if (nextPiece === 0 || recordingTime.value < nextPiece) return
+      nextPiece = recordingTime.value + config.value.maxDuration
+      // What fails now is tried again with the next piece, and told at the end.
+      handOn(clip, recordingTime.value - LONGEST_SENTENCE).catch((failure: unknown) =>
+        console.warn('What was said so far waits:', failure),
+      )
     }, 1000)
     clip.closing.push(() => clearInterval(clock))
     if (meter && config.value.enableSilenceDetection) stopInSilence(clip, meter)
@@ -171,23 +187,17 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     else if (clip) close(clip)
   }
 
-  async function handle(clip: Clip, recorded: Blob): Promise<void> {
+  async function handle(clip: Clip): Promise<void> {
     if (current.value !== clip) return
     // The microphone has done its part; what follows can take minutes.
     release(clip)
     isRecording.value = false
     isTranscribing.value = true
     try {
-      const isLongEnough = Date.now() - clip.startedAt >= SHORTEST_MS && recorded.size >= SMALLEST_BYTES
+      const isLongEnough = Date.now() - clip.startedAt >= SHORTEST_MS && new Blob(clip.slices).size >= SMALLEST_BYTES
       if (!isLongEnough) throw new Error(t(clip.stoppedByUser ? 'SPEECH_RECORD_TOO_SHORT' : 'SPEECH_RECORD_ENDED'))
-      const wav = await convertToWav(recorded)
       error.value = null
-      if (clip.manualStopOnly && takeClip) await takeClip(wav)
-      else {
-        const kept = await keepClip(wav, 'prompt')
-        unwritten.value = [...unwritten.value, kept]
-        await writeDown()
-      }
+      await handOn(clip)
     } catch (failure) {
       console.error('Recording onstop failed:', failure)
       error.value = messageOf(failure, t('SPEECH_RECORD_FAILED'))
@@ -197,38 +207,37 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     }
   }
 
-  /**
-   * All that waits for it, in the order in which it was said. One that fails again doesn't keep back the others; when the user
-   * has cancelled it, they go on waiting.
-   */
-  async function writeDown(): Promise<void> {
-    let failed: { failure: unknown } | undefined
-    for (const clip of unwritten.value) {
-      try {
-        const text = await transcription.writeDown(clip.audio)
-        if (text === undefined) return
-        discard(clip)
-        if (MEANINGLESS.test(text)) error.value = t('SPEECH_RECORD_NOTHING_HEARD')
-        else takeText?.(text)
-      } catch (failure) {
-        failed = { failure }
-      }
+  /** What was said since the last piece. Of a clip that goes on, up to a pause after the given second. */
+  async function handOn(clip: Clip, pauseAfter?: number): Promise<void> {
+    const cut = async () => {
+      const recorded = new Blob(clip.slices)
+      const to = pauseAfter === undefined ? undefined : await findPause(recorded, pauseAfter)
+      const wav = await convertToWav(recorded, { from: clip.handedOn, to })
+      clip.handedOn = to ?? clip.handedOn
+      return wav
     }
-    if (failed) throw failed.failure
+    const piece = clip.cutting.then(cut, cut)
+    clip.cutting = piece
+    const wav = await piece
+    if (clip.manualStopOnly && takeClip) return takeClip(wav)
+    await clips.add(wav)
+    return clips.writeDown()
   }
 
-  function discard(clip: KeptClip): void {
-    unwritten.value = unwritten.value.filter((other) => other !== clip)
-    void forgetClip(clip)
+  function hear(text: string): void {
+    if (!MEANINGLESS.test(text)) {
+      isUnderstood = true
+      takeText?.(text)
+    } else if (!isUnderstood) error.value = t('SPEECH_RECORD_NOTHING_HEARD')
   }
 
   /** After a failure, when the user asks for it. */
   async function retryTranscription(): Promise<void> {
-    if (current.value || isTranscribing.value || unwritten.value.length === 0) return
+    if (current.value || isTranscribing.value || clips.unwritten.value.length === 0) return
     isTranscribing.value = true
     error.value = null
     try {
-      await writeDown()
+      await clips.writeDown()
     } catch (failure) {
       console.error('Transcription failed again:', failure)
       error.value = messageOf(failure, t('SPEECH_RECORD_FAILED'))
@@ -278,10 +287,9 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     startRecording,
     stopRecording,
     leaveRecording,
-    unwritten,
-    /** From before a restart. */
-    addUnwritten: (clips: KeptClip[]) => void (unwritten.value = [...clips, ...unwritten.value]),
-    discardUnwritten: () => unwritten.value.forEach(discard),
+    unwritten: clips.unwritten,
+    addUnwritten: clips.addKept,
+    discardUnwritten: clips.discardAll,
     retryTranscription,
     loadAudioDevices,
     /** One receiver each; a later one takes the place of the earlier. */

@@ -66,15 +66,20 @@ export function followRecorder(): void {
     whenever(
       () => prompt.currentMode === 'chat' && !isTranscriptionPreset(),
       () => {
-        if (isAtMicrophone() || !isElsewhere()) document.getElementById('prompt-input')?.focus()
+        // Who speaks on stops with the button that he has just pressed.
+        if (!recorder.isRecording && (isAtMicrophone() || !isElsewhere()))
+          document.getElementById('prompt-input')?.focus()
         insertSaid(text)
         useSpeechIO().pendingVoiceTurn = true
       },
     )
   })
+  let lastExchange = Promise.resolve()
   recorder.registerRecordingCompleteHandler(async (wav) => {
     const key = conversationKey
-    await writeExchange(await keepClip(wav, 'exchange'), key)
+    const clip = await keepClip(wav, 'exchange')
+    lastExchange = lastExchange.then(() => writeExchange(clip, key))
+    await lastExchange
   })
   watch(
     () => recorder.error,

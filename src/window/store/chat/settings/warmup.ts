@@ -10,6 +10,7 @@ import {
   type TrevaneKmIngestConfig,
   type WarmupRequest,
 } from '../../../../common/types/rag.ts'
+import { stopwatch } from '../../../lib/clock.ts'
 import { t } from '../../../lib/texts.ts'
 
 interface KmWarmupStatus {
@@ -190,7 +191,4 @@ export function kmWarmupLabel(
   return `${step} · ${time}`
 }
 
-function clock(ms: number): string {
-  const seconds = Math.max(0, Math.floor(ms / 1000))
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-}
+const clock = (ms: number) => stopwatch(Math.max(0, Math.floor(ms / 1000)))
