@@ -72,7 +72,8 @@ class Api:
 def _load(mode: str) -> 'Speaker':
     folder = os.environ.get(MODEL_VARIABLES[mode])
     if not folder:
-        raise Refused("The model for this kind of voice isn't on this computer yet. Download it, then try again.", 409)
+        message = "The model for this kind of voice isn't on this computer yet. Download it, then try again."
+        raise Refused(message, 409, 'speech/no-model')
     return import_engine(ENGINE, 'Text To Speech').Speaker(folder, KINDS[mode])
 
 

@@ -15,8 +15,6 @@ def demand_memory(folder: str, bytes_a_weight: int) -> None:
     needed = stored * bytes_a_weight / 2 + BESIDE_THE_MODEL
     free = psutil.virtual_memory().available
     if needed > free:
-        raise Refused(
-            f'This voice needs {needed / GB:.1f} GB of memory, and {free / GB:.1f} GB are free. '
-            'Close other programs, then try again.',
-            507,
-        )
+        sizes = {'needed': f'{needed / GB:.1f}', 'free': f'{free / GB:.1f}'}
+        message = 'This voice needs {needed} GB of memory, and {free} GB are free. Close other programs, then try again.'
+        raise Refused(message.format(**sizes), 507, 'speech/memory-for-voice', **sizes)

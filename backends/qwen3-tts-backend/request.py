@@ -40,7 +40,7 @@ def read_request(body: dict[str, Any]) -> Request:
     mode = one_of(body, 'mode', MODES)
     text = _text(body, 'text').strip()
     if not re.search(r'\w', text):
-        raise Refused('No text to speak.')
+        raise Refused('No text to speak.', code='speech/no-text')
     instruct = _text(body, 'instruct') or None
     if mode == 'voice_design' and not instruct:
         raise Refused('A voice needs a description.')
@@ -83,5 +83,6 @@ def _recording(path: str) -> Path:
     recording = Path(path)
     is_local = recording.is_absolute() and not path.startswith(('//', '\\\\'))
     if not is_local or not recording.is_file():
-        raise Refused("The recording of this voice isn't there any more. Save the voice again to make a new one.")
+        message = "The recording of this voice isn't there any more. Save the voice again to make a new one."
+        raise Refused(message, code='speech/no-recording')
     return recording

@@ -88,7 +88,8 @@ class Speaker:
                 # Half precision can fail in the part that makes the sound.
                 with suppress(AttributeError):
                     self._model.model.speech_tokenizer.model.float()
-        raise Refused('The voice got lost in this text. Try again, or with other words.', 500)
+        message = 'The voice got lost in this text. Try again, or with other words.'
+        raise Refused(message, 500, 'speech/lost')
 
     def _run(self, request: Request, text: str, frames: int) -> tuple[list[Wave], int]:
         common = {'language': request.language, 'max_new_tokens': frames}

@@ -25,11 +25,12 @@ Answer = dict[str, object]
 
 
 class Refused(Exception):
-    """Told to the user as it stands."""
+    """Told to the user: with a code in his language, else as it stands."""
 
-    def __init__(self, message: str, status: int = 400) -> None:
+    def __init__(self, message: str, status: int = 400, code: str | None = None, **values: str) -> None:
         super().__init__(message)
         self.status = status
+        self.coded = {'code': code, 'values': values} if code else None
 
 
 class Abandoned(Exception):
@@ -78,7 +79,7 @@ def _answer(call: Call, token: str, answer: Callable[[Call], Answer | Response |
         logging.info('%s: the caller has gone', call.path)
         return Response(503)
     except Refused as error:
-        return _failure(str(error), error.status)
+        return _failure(str(error), error.status, error.coded)
     except Exception as error:
         logging.exception('%s failed', call.path)
         return _failure(str(error) or type(error).__name__, 500)
@@ -89,9 +90,9 @@ def _token(call: Call) -> str:
     return call.headers.get('X-ZMBX-Auth') or (bearer if scheme == 'Bearer' else '')
 
 
-def _failure(message: str, status: int) -> Response:
+def _failure(message: str, status: int, coded: object = None) -> Response:
     """In the forms of all callers."""
-    return _told({'code': status, 'message': message, 'error': {'message': message}}, status)
+    return _told({'code': status, 'message': message, 'error': {'message': message}, 'coded': coded}, status)
 
 
 def _told(answer: Answer, status: int = 200) -> Response:

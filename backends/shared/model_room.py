@@ -7,6 +7,7 @@ import gc
 import json
 import logging
 import os
+import re
 import sys
 from collections.abc import Callable, Iterator
 from contextlib import contextmanager, suppress
@@ -20,6 +21,9 @@ from loopback import Abandoned, Refused
 
 DAMAGED = 422
 """The status by which the application knows a damaged model."""
+# In the words of torch, of graphics cards and of Windows.
+_NO_MEMORY = re.compile('out of memory|allocate memory|not enough memory|paging file|start new thread', re.IGNORECASE)
+_NO_DEVICE = re.compile(r'\b(cuda|xpu|level.zero|native api)\b', re.IGNORECASE)
 
 Model = TypeVar('Model')
 
@@ -52,12 +56,18 @@ class ModelRoom(Generic[Model]):
                 # What stays needn't be looked through after every run.
                 gc.freeze()
             yield self._model
+        except Exception as error:
+            _tell_of_memory(error)
+            raise
         finally:
-            free_memory()
-            self._idle = Timer(self._idle_seconds, self._drop_when_idle)
-            self._idle.daemon = True
-            self._idle.start()
-            self._lock.release()
+            try:
+                free_memory()
+                self._idle = Timer(self._idle_seconds, self._drop_when_idle)
+                self._idle.daemon = True
+                self._idle.start()
+            finally:
+                # A graphics card that has failed fails here, too, and the next caller wants to know.
+                self._lock.release()
 
     def _load_whole(self, name: str) -> Model:
         """What the engines say of a damaged file helps nobody."""
@@ -66,7 +76,8 @@ class ModelRoom(Generic[Model]):
         except Refused:
             raise
         except Exception as error:
-            if isinstance(error, MemoryError) or 'out of memory' in str(error).lower():
+            _tell_of_memory(error)
+            if _NO_DEVICE.search(str(error)):
                 raise
             logging.exception('%s could not be loaded', name)
             raise Refused('The model is damaged or incomplete. Delete it and download it again.', DAMAGED) from error
@@ -90,7 +101,7 @@ def import_early(module: str) -> None:
     """Imports of engines take seconds, in which the user may speak. A failure is told to who asks for the engine."""
 
     def work() -> None:
-        with suppress(ImportError):
+        with suppress(Exception):
             import_module(module)
 
     Thread(target=work, daemon=True).start()
@@ -100,8 +111,17 @@ def import_engine(module: str, feature: str) -> ModuleType:
     """The module that uses the engine."""
     try:
         return import_module(module)
-    except ImportError as error:
-        raise Refused(f'The engine is not installed completely ({error}). Reinstall {feature}.', 500) from error
+    except Exception as error:
+        # A library that can't be loaded is no ImportError: a virus scanner may have taken it away.
+        _tell_of_memory(error)
+        message = f'The engine is not installed completely ({error}). Reinstall {feature}.'
+        raise Refused(message, 500, 'speech/engine-incomplete', reason=str(error)) from error
+
+
+def _tell_of_memory(error: Exception) -> None:
+    if isinstance(error, MemoryError) or _NO_MEMORY.search(str(error)):
+        message = 'This computer ran out of memory. Close other programs, then try again.'
+        raise Refused(message, 507, 'speech/no-memory') from error
 
 
 def demand_kind(folder: str, name: str, kind: str) -> None:

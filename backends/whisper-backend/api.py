@@ -47,7 +47,8 @@ def _engine() -> ModuleType:
 def _model_folder(name: str) -> str:
     folder = Path(os.environ.get('WHISPER_MODEL_DIR', ''), name.replace('/', '---'))
     if not MODEL.fullmatch(name) or not folder.is_dir():
-        raise Refused(f'The model "{name}" isn\'t on this computer. Download it, then try again.', 404)
+        message = f'The model "{name}" isn\'t on this computer. Download it, then try again.'
+        raise Refused(message, 404, 'speech/no-model')
     return str(folder)
 
 

@@ -24,7 +24,7 @@ def read_sound(file: bytes) -> Sound:
     try:
         samples, rate = soundfile.read(BytesIO(file), dtype='float32', always_2d=True)
     except (RuntimeError, ValueError) as error:
-        raise Refused(f"This audio can't be read: {error}") from error
+        raise Refused(f"This audio can't be read: {error}", code='speech/unreadable') from error
     mono = samples.mean(axis=1)
     return mono if rate == RATE or not mono.size else soxr.resample(mono, rate, RATE)
 

@@ -90,8 +90,8 @@ async function transcribe(
     body: form,
     ...init,
   })
-  const answer = (await response.json()) as { text?: string; error?: { message: string } }
-  return { status: response.status, text: answer.text, error: answer.error?.message }
+  const answer = (await response.json()) as { text?: string; error?: { message: string }; coded?: { code: string } }
+  return { status: response.status, text: answer.text, error: answer.error?.message, coded: answer.coded }
 }
 
 test.each<Kind>(['qwen3-tts-backend', 'whisper-backend'])(
@@ -209,6 +209,20 @@ speechTest('a damaged model, one of another kind and too little memory are told 
     await synthesize(service, { text: 'Hi', mode: 'voice_clone', refAudioPath }),
     await synthesize(service, { text: 'Hi' }),
   ]).toMatchObject([damaged, damaged, { status: 507, message: expect.stringContaining('needs 1.0 GB of memory') }])
+})
+
+speechTest.each([
+  [{ FAKE_LOAD_ERROR: 'unable to mmap 145 bytes: Cannot allocate memory (12)' }, 507, 'speech/no-memory'],
+  [{ FAKE_IMPORT_ERROR: '[WinError 1455] The paging file is too small' }, 507, 'speech/no-memory'],
+  [{ FAKE_IMPORT_ERROR: "[WinError 126] Can't find c10.dll" }, 500, 'speech/engine-incomplete'],
+  [{ FAKE_LOAD_ERROR: 'CUDA error: unspecified launch failure' }, 500, undefined],
+  [{ FAKE_LOAD_ERROR: 'Error while deserializing header' }, 422, undefined],
+  [{ FAKE_GPUS: 'Big', FAKE_CARD_ERROR: 'CUDA error: unspecified launch failure' }, 500, undefined],
+])('with %j each dictation is answered by its reason', async (env, status, code) => {
+  const service = await start('whisper-backend', env)
+  // The second one waits for nothing that the first has left behind.
+  for (const _ of [1, 2])
+    expect(await transcribe(service, hum({ seconds: 1 }))).toMatchObject({ status, ...(code && { coded: { code } }) })
 })
 
 speechTest('clones the voice of a recording, which is read once', async () => {

@@ -70,6 +70,18 @@ export const ENGLISH = {
     'Windows blocked part of this component from running. On Windows 11 this is usually ' +
     'Smart App Control. Turn it off under Windows Security → App & browser control → Smart App Control, then try this step again.',
 
+  /* voices, and what is said */
+  'speech/no-memory': 'This computer ran out of memory. Close other programs, then try again.',
+  'speech/memory-for-voice':
+    'This voice needs {needed} GB of memory, and {free} GB are free. Close other programs, then try again.',
+  'speech/engine-incomplete':
+    'The speech engine is not installed completely ({reason}). Reinstall it in Zembrix Setup.',
+  'speech/no-model': "The model for this isn't on this computer yet. Download it, then try again.",
+  'speech/lost': 'The voice got lost in this text. Try again, or with other words.',
+  'speech/no-text': 'There is nothing to speak in this text.',
+  'speech/no-recording': "The recording of this voice isn't there any more. Save the voice again to make a new one.",
+  'speech/unreadable': 'This file has no sound that can be read. Save it as MP3, M4A or WAV, then try again.',
+
   /* components that can't be installed */
   'install/no-connection':
     'Something that this component needs could not be downloaded. Check your internet connection, then try again.',

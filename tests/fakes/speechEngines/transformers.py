@@ -3,6 +3,7 @@ Stands in for the transcription engine, which hears the same in every sound:
 
     FAKE_TRANSCRIPT   what it hears
     FAKE_RUN_SECONDS  how long that takes it; after every word it asks whether to go on
+    FAKE_LOAD_ERROR   why its models can't be loaded
 """
 
 import os
@@ -39,6 +40,8 @@ class WhisperProcessor:
 class WhisperForConditionalGeneration:
     @classmethod
     def from_pretrained(cls, folder, *, dtype, attn_implementation):
+        if reason := os.environ.get('FAKE_LOAD_ERROR'):
+            raise RuntimeError(reason)
         note(load=Path(folder).name, dtype=dtype)
         return cls()
 

@@ -76,6 +76,13 @@ test('the own service says how far it is, may take as long as it needs, and tell
   expect(asked).toHaveLength(3)
 })
 
+test("why the own service refuses has a code for the user's language", async () => {
+  const coded = { code: 'speech/no-memory' }
+  answerWith(JSON.stringify({ error: { message: 'Out of memory' }, coded }), { status: 507 })
+  await expect(transcribeAudio(audio, { ...endpoint, tellsProgress: true })).rejects.toMatchObject({ coded })
+  await expect(transcribeAudio(audio, endpoint)).rejects.toThrow('Transcription failed (507): Out of memory')
+})
+
 test('a request needs no question from the browser, unless there is a key', async () => {
   const ask = answerWith('{"text":""}')
   await transcribeAudio(audio, endpoint)

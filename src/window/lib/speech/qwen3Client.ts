@@ -1,6 +1,6 @@
 /** The requests to the Qwen3 speech service. Every answer is a JSON envelope, a refusal too. */
 import { z } from 'zod'
-import { failure } from '../../../common/lib/codedTexts.ts'
+import { CodedError, codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
 import type { Qwen3TtsSynthesisMode } from '../../../common/lib/speech/qwen3Voices.ts'
 import { mapServiceNameToDisplayName } from '../labels.ts'
 import { qwen3TtsFetch } from '../loopbackFetch.ts'
@@ -53,7 +53,10 @@ export function createQwen3Client(
       mapServiceNameToDisplayName('qwen3-tts-backend'),
       qwen3TtsFetch(baseUrl + path, options),
     )
-    const { code, data, message } = EnvelopeSchema.parse(await response.json())
+    const answer: unknown = await response.json()
+    const coded = codedTextOf(answer)
+    if (coded) throw new CodedError(coded)
+    const { code, data, message } = EnvelopeSchema.parse(answer)
     return { isFine: response.ok && code === 0, data, message, status: response.status }
   }
 

@@ -2,7 +2,7 @@
  * Asks any OpenAI-compatible server for a transcript, and tells one from everything else that such servers answer. It reads
  * only the text: their longer forms differ.
  */
-import { failure } from '../../../common/lib/codedTexts.ts'
+import { CodedError, codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { followProgress, type OnProgress } from './followProgress.ts'
 import { DAMAGED, reach } from './reach.ts'
@@ -52,9 +52,11 @@ export async function transcribeAudio(
   const response = await reach(baseURL, request).finally(stopAsking)
   const body = await response.text()
   if (tellsProgress && response.status === DAMAGED) throw failure('model/damaged', { model })
+  const answer = parseObject(body)
+  const coded = tellsProgress ? codedTextOf(answer) : undefined
+  if (coded) throw new CodedError(coded)
   if (!response.ok)
     throw new Error(`Transcription failed (${response.status}): ${messageOf(body) || response.statusText}`)
-  const answer = parseObject(body)
   if (answer) {
     if (typeof answer.text === 'string') return answer.text.trim()
     throw new Error(`Transcription response carried no text: ${messageOf(body)}`)
