@@ -32,12 +32,13 @@ class Api:
             raise Refused('The form has no audio in "file"')
         model = form.get('model', b'').decode(errors='replace')
         _model_folder(model)
+        spoken = form.get('languages', b'').decode(errors='replace').split()
         sound = _engine().read_sound(form['file'])
         with (
             self._progress.follow(form.get('run', b'').decode(errors='replace'), call) as tell,
             self._room.use(model, call.is_abandoned) as listener,
         ):
-            return {'text': listener.write_down(sound, tell)}
+            return {'text': listener.write_down(sound, spoken, tell)}
 
 
 def _engine() -> ModuleType:

@@ -18,6 +18,10 @@ from transformers import WhisperForConditionalGeneration, WhisperProcessor
 
 AT_ONCE = 4
 """Pieces that are written down together, which takes hardly longer than one."""
+LIKELY = 0.5
+SURE = 0.8
+"""How likely another language of the user must be than his first, and how likely one that he isn't known to speak. In a few
+words the models hear any."""
 
 
 def read_sound(file: bytes) -> Sound:
@@ -46,16 +50,17 @@ class Listener:
         for layer in encoder.layers:
             layer.register_forward_pre_hook(lambda *_: self._go_on())
 
-    def write_down(self, sound: Sound, tell: Tell) -> str:
+    def write_down(self, sound: Sound, spoken: list[str], tell: Tell) -> str:
+        """`spoken` are the languages of the user, such as "es", his first one first."""
         pieces = spoken_pieces(sound, lambda _: tell(0))
         texts: list[str] = []
         while len(texts) < len(pieces):
             some = pieces[len(texts) : len(texts) + AT_ONCE]
             self._go_on = lambda: tell(len(texts) / len(pieces))
-            texts += self._write_pieces(some)
+            texts += self._write_pieces(some, spoken)
         return ' '.join(filter(None, texts))
 
-    def _write_pieces(self, pieces: list[Sound]) -> list[str]:
+    def _write_pieces(self, pieces: list[Sound], spoken: list[str]) -> list[str]:
         """Each in its own language."""
 
         def after_word(*_: object, **__: object) -> bool:
@@ -63,8 +68,10 @@ class Listener:
             return False
 
         heard = self._processor(pieces, sampling_rate=RATE, return_tensors='pt', return_attention_mask=True)
+        features = heard.input_features.to(self._device, self._precision)
         words = self._model.generate(
-            heard.input_features.to(self._device, self._precision),
+            features,
+            language=self._languages(features, len(pieces), spoken),
             attention_mask=heard.attention_mask.to(self._device),
             return_timestamps=True,
             temperature=(0.0, 0.4, 0.8),
@@ -76,6 +83,22 @@ class Listener:
             stopping_criteria=[after_word],
         )
         return [text.strip() for text in self._processor.batch_decode(words, skip_special_tokens=True)]
+
+    def _languages(self, features: Any, count: int, spoken: list[str]) -> list[str] | None:
+        """Of each piece. None: the model knows only one, or finds them by itself."""
+        known = getattr(self._model.generation_config, 'lang_to_id', {})
+        own = [name for name in (f'<|{language}|>' for language in spoken) if name in known]
+        if not own:
+            return None
+        begin = torch.tensor([[self._model.config.decoder_start_token_id]] * count, device=self._device)
+        with torch.no_grad():
+            last = self._model(features, decoder_input_ids=begin).logits[:, -1]
+        chosen = []
+        for likelihoods in last[:, list(known.values())].softmax(-1).tolist():
+            likely = dict(zip(known, likelihoods, strict=True))
+            best = max(known, key=likely.__getitem__)
+            chosen.append(best if likely[best] >= (LIKELY if best in own else SURE) else own[0])
+        return chosen
 
 
 def _encode_once(encoder: Any) -> None:

@@ -78,12 +78,14 @@ async function transcribe(
   model = 'openai/whisper-base',
   init?: RequestInit,
   run = '',
+  languages = '',
 ) {
   const form = new FormData()
   form.append('file', new Blob([audio], { type: 'audio/wav' }), 'audio.wav')
   form.append('model', model)
   form.append('response_format', 'json')
   form.append('run', run)
+  form.append('languages', languages)
   const response = await fetch(`${service.baseUrl}/v1/audio/transcriptions`, {
     method: 'POST',
     headers: { Authorization: `Bearer ${loopbackToken}` },
@@ -294,6 +296,18 @@ speechTest('writes down what is said, in pieces that end with a pause, and nothi
     { heard: [20.5], rate: 16_000 },
     { heard: [28, 12], rate: 16_000 },
   ])
+})
+
+speechTest.each([
+  ['es en', { es: 0.1, en: 0.2, ar: 0.7 }, 'es'],
+  ['es en', { es: 0.3, en: 0.6, ar: 0.1 }, 'en'],
+  ['es en', { es: 0, en: 0.1, ar: 0.9 }, 'ar'],
+  ['xx', { es: 0.9, en: 0.1 }, undefined],
+])('of one who speaks %s, %j is taken for %s', async (languages, likely, heard) => {
+  const service = await start('whisper-backend', { FAKE_LIKELY: JSON.stringify(likely) })
+  await transcribe(service, hum({ seconds: 1 }), undefined, undefined, undefined, languages)
+  const chosen = service.engineCalls().flatMap(({ language }) => language ?? [])
+  expect(chosen).toEqual(heard ? [`<|${heard}|>`] : [])
 })
 
 speechTest.each([

@@ -9,6 +9,7 @@ Stands in for torch, as far as the speech services use it:
 
 import os
 import time
+from contextlib import nullcontext
 
 time.sleep(float(os.environ.get('FAKE_IMPORT_SECONDS') or 0))
 if reason := os.environ.get('FAKE_IMPORT_ERROR'):
@@ -33,6 +34,13 @@ def set_num_threads(count: int) -> None:
 
 def from_numpy(array):
     return array
+
+
+def tensor(rows, device):
+    return rows
+
+
+no_grad = nullcontext
 
 
 class cpu:

@@ -76,6 +76,14 @@ test('the own service says how far it is, may take as long as it needs, and tell
   expect(asked).toHaveLength(3)
 })
 
+test('the own service learns which languages the window and the system are set to', async () => {
+  const ask = answerWith('{"text":""}', json)
+  document.documentElement.lang = 'es-ES'
+  onTestFinished(() => document.documentElement.removeAttribute('lang'))
+  await transcribeAudio(audio, { ...endpoint, tellsProgress: true })
+  expect((ask.mock.calls[0]![1]!.body as FormData).get('languages')).toBe('es en')
+})
+
 test("why the own service refuses has a code for the user's language", async () => {
   const coded = { code: 'speech/no-memory' }
   answerWith(JSON.stringify({ error: { message: 'Out of memory' }, coded }), { status: 507 })

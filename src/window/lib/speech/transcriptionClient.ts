@@ -39,7 +39,10 @@ export async function transcribeAudio(
   form.append('model', model)
   form.append('response_format', 'json')
   const run = crypto.randomUUID()
-  if (tellsProgress) form.append('run', run)
+  if (tellsProgress) {
+    form.append('run', run)
+    form.append('languages', spokenLanguages().join(' '))
+  }
   const request = upload(`${baseURL.replace(/\/$/, '')}/audio/transcriptions`, {
     // Without a header of our own the browser needn't ask first, which many local servers don't answer.
     ...(apiKey && { headers: { Authorization: `Bearer ${apiKey}` } }),
@@ -63,6 +66,12 @@ export async function transcribeAudio(
   }
   if (response.headers.get('content-type')?.startsWith('text/plain')) return body.trim()
   throw new Error(`Transcription response was not JSON: ${excerpt(body)}`)
+}
+
+/** Those that the window and the system are set to. */
+function spokenLanguages(): string[] {
+  const locales = [document.documentElement.lang || 'en', ...navigator.languages]
+  return [...new Set(locales.map((locale) => locale.split('-', 1)[0]!))]
 }
 
 function messageOf(body: string): string {
