@@ -82,7 +82,7 @@ afterEach(() => {
 function setUp(transcript: string | Error = 'Hello') {
   const recorder = useAudioRecorder()
   const heard: string[] = []
-  recorder.registerTranscriptionCallback((text) => heard.push(text))
+  recorder.registerTranscriptionCallback(async (text) => void heard.push(text))
   const transcribe = vi.fn<ReturnType<typeof useSpeechIO>['transcribe']>(async () => {
     if (transcript instanceof Error) throw transcript
     return { text: transcript }

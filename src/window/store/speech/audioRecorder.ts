@@ -64,7 +64,7 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     enableSilenceDetection: false,
   })
   const current = shallowRef<Clip | null>(null)
-  let takeText: ((text: string) => void) | undefined
+  let takeText: ((text: string) => Promise<void>) | undefined
   let takeClip: ((wav: Blob) => Promise<void>) | undefined
   /** Something of what was said last could be made out. */
   let isUnderstood = false
@@ -224,10 +224,10 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     return clips.writeDown()
   }
 
-  function hear(text: string): void {
+  async function hear(text: string): Promise<void> {
     if (!MEANINGLESS.test(text)) {
       isUnderstood = true
-      takeText?.(text)
+      await takeText?.(text)
     } else if (!isUnderstood) error.value = t('SPEECH_RECORD_NOTHING_HEARD')
   }
 
@@ -293,7 +293,7 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     retryTranscription,
     loadAudioDevices,
     /** One receiver each; a later one takes the place of the earlier. */
-    registerTranscriptionCallback: (take: (text: string) => void) => void (takeText = take),
+    registerTranscriptionCallback: (take: (text: string) => Promise<void>) => void (takeText = take),
     registerRecordingCompleteHandler: (take: (wav: Blob) => Promise<void>) => void (takeClip = take),
   }
 })

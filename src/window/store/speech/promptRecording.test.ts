@@ -16,7 +16,7 @@ import { useSpeechIO } from './speechIO.ts'
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}))
 
 interface Receivers {
-  text(text: string): void
+  text(text: string): Promise<void>
   clip(wav: Blob): Promise<void>
 }
 
@@ -43,7 +43,7 @@ async function openWindow(fields: Partial<ChatPreset> = {}) {
 test('what is said becomes the prompt, whose answer may be read aloud', async () => {
   const { speech, prompt, starts, receivers } = await openWindow()
   await toggleRecording()
-  receivers.text('Hello')
+  void receivers.text('Hello')
   expect([starts, prompt.injectedPromptText, speech.pendingVoiceTurn]).toEqual([
     [{ manualStopOnly: false }],
     'Hello',
@@ -59,14 +59,36 @@ test('what was typed stays: a recording is written where the caret is', async ()
   field.id = 'prompt-input'
   field.value = useDraft().text
   field.setSelectionRange(13, 13)
-  receivers.text('The blue ship.')
+  void receivers.text('The blue ship.')
   expect(prompt.injectedPromptText).toBe('I think that the blue ship would be better.')
+})
+
+test('whoever types on ends his sentence before what he said is written', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { prompt, receivers } = await openWindow()
+  const field = document.body.appendChild(document.createElement('textarea'))
+  onTestFinished(() => field.remove())
+  field.id = 'prompt-input'
+  const type = (text: string) => {
+    useDraft().text = field.value = text
+    field.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true }))
+  }
+  type('I g')
+  const isWritten = receivers.text('The ship is late.')
+  await vi.advanceTimersByTimeAsync(1500)
+  type('I go.')
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(prompt.injectedPromptText).toBeNull()
+  await vi.advanceTimersByTimeAsync(500)
+  await isWritten
+  expect(prompt.injectedPromptText).toBe('I go. The ship is late.')
 })
 
 test('whoever has gone to another mode finds what was said on the way back', async () => {
   const { prompt, receivers } = await openWindow()
   prompt.setModeOnly('imageGen')
-  receivers.text('Hello')
+  void receivers.text('Hello')
   const elsewhere = prompt.injectedPromptText
   prompt.setModeOnly('chat')
   await flushPromises()
@@ -100,7 +122,7 @@ test('with the preset that writes down speech, a clip stays with the conversatio
   const key = conversations.activeKey
   await toggleRecording()
   conversations.addNewConversation()
-  receivers.text('Not a prompt')
+  void receivers.text('Not a prompt')
   await receivers.clip(new Blob(['RIFF....WAVE']))
   await flushPromises()
   const said = useOpenAiCompatibleChat()
@@ -116,7 +138,7 @@ test('with the preset that writes down speech, a clip stays with the conversatio
 test('a prompt that a station locks stays as it is, and a failed recording is told', async () => {
   const { recorder, prompt, receivers } = await openWindow()
   globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS, demoModePromptDisabled: true }
-  receivers.text('Hello')
+  void receivers.text('Hello')
   recorder.error = 'The microphone is in use'
   await flushPromises()
   expect([prompt.injectedPromptText, useErrors().recentErrors]).toMatchObject([

@@ -2,7 +2,7 @@
  * The microphone as the prompt uses it: in a chat, what is said is written into the prompt; with the preset that writes down speech,
  * it becomes an exchange of its own.
  */
-import { watch } from 'vue'
+import { ref, watch, type Ref } from 'vue'
 import { explain } from '../../lib/codedTexts.ts'
 import { isElsewhere } from '../../lib/page/keepFocus.ts'
 import { typeIn } from '../../lib/page/typeOver.ts'
@@ -22,6 +22,9 @@ import { useAudioRecorder } from './audioRecorder.ts'
 import { transcribeDirect } from './directSpeech.ts'
 import { useSpeechIO } from './speechIO.ts'
 import { RETRY_MS, useTranscription } from './transcription.ts'
+
+/** Whoever pauses as long has ended his word. */
+const TYPING_PAUSE_MS = 2000
 
 /** The conversation that was open when the user began to speak. */
 let conversationKey = ''
@@ -60,19 +63,23 @@ export async function toggleRecording(): Promise<void> {
 export function followRecorder(): void {
   const recorder = useAudioRecorder()
   const prompt = usePromptStore()
-  recorder.registerTranscriptionCallback((text) => {
+  const isTyping = followTyping()
+  recorder.registerTranscriptionCallback(async (text) => {
     if (isPromptLocked()) return
-    // Whoever has gone to another mode meanwhile finds it on the way back.
+    const { promise: isWritten, resolve: tellWritten } = Promise.withResolvers<void>()
+    // Whoever has gone to another mode meanwhile finds it on the way back, and whoever types on can end his sentence.
     whenever(
-      () => prompt.currentMode === 'chat' && !isTranscriptionPreset(),
+      () => prompt.currentMode === 'chat' && !isTranscriptionPreset() && !isTyping.value,
       () => {
         // Who speaks on stops with the button that he has just pressed.
         if (!recorder.isRecording && (isAtMicrophone() || !isElsewhere()))
           document.getElementById('prompt-input')?.focus()
         insertSaid(text)
         useSpeechIO().pendingVoiceTurn = true
+        tellWritten()
       },
     )
+    await isWritten
   })
   let lastExchange = Promise.resolve()
   recorder.registerRecordingCompleteHandler(async (wav) => {
@@ -122,6 +129,18 @@ function insertSaid(said: string): void {
   const after = caret ? text.slice(caret.selectionEnd) : ''
   const fitting = fitIn(said, before, after)
   if (!typeIn(field, fitting)) usePromptStore().injectPromptText(before + fitting + after)
+}
+
+function followTyping(): Readonly<Ref<boolean>> {
+  const isTyping = ref(false)
+  let pause: ReturnType<typeof setTimeout> | undefined
+  document.addEventListener('keydown', ({ target }) => {
+    if (!(target instanceof HTMLElement) || target.id !== 'prompt-input') return
+    isTyping.value = true
+    clearTimeout(pause)
+    pause = setTimeout(() => (isTyping.value = false), TYPING_PAUSE_MS)
+  })
+  return isTyping
 }
 
 const isAtMicrophone = () => document.activeElement?.id === 'microphone-button'

@@ -80,9 +80,9 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
   const resolveVoice = (name: string) => findVoice(savedVoices.value, name)
   const client = createQwen3Client(() => service.value?.baseUrl.replace(/\/$/, ''), modelRepoForMode)
 
-  /** Right after the start it may still be looked for. */
+  /** Right after the start it may still be looked for, or not be listed yet. */
   async function demandBackend(): Promise<void> {
-    await until(() => service.value?.status !== 'uninitializedStatus')
+    await until(() => (service.value?.status ?? 'uninitializedStatus') !== 'uninitializedStatus')
     if (!isBackendSetUp.value) throw new Error(t('SPEECH_TTS_NOT_INSTALLED'))
   }
 

@@ -180,17 +180,20 @@ test('what is missing says so, and unattended nobody is asked', async () => {
 })
 
 test('nobody downloads a voice for a service that isn’t there', async () => {
-  const { speech } = await open()
+  const { speech } = await open({ services: [service('qwen3-tts-backend', { isSetUp: false })] })
   await expect(speech.synthesizeClip({ text: 'Hi' })).rejects.toThrow('Text To Speech is not installed')
   expect(host.callsOf('permissions:requestDownload')).toEqual([])
 })
 
 test('whoever wants a voice right after the start gets it once its service has been looked for', async () => {
-  const unknown = service('qwen3-tts-backend', { status: 'uninitializedStatus', isSetUp: false })
-  const { speech } = await open({ services: [unknown] })
+  const { speech, listening } = await open()
   models.add('Qwen/Qwen3-TTS-12Hz-0.6B-CustomVoice')
   const clip = speech.synthesizeClip({ text: 'Hi' }).catch(String)
   await flushPromises()
+  const unknown = service('qwen3-tts-backend', { status: 'uninitializedStatus', isSetUp: false })
+  useBackendServices().info = [aiBackend, unknown]
+  await flushPromises()
+  expect(listening.isLookedFor).toBe(true)
   useBackendServices().info = [aiBackend, qwen3]
   expect(await clip).toMatchObject({ audioBase64: 'UklG' })
 })

@@ -57,8 +57,10 @@ export const useSpeechToText = defineStore('speechToText', () => {
   const isUsable = (engine: SttEngine) =>
     ({ whisper: isWhisperAvailable, standalone: isStandaloneAvailable, external: isExternalAvailable })[engine].value
 
-  /** Until the services are known, none is missing. */
-  const isLookedFor = computed(() => backends.find('whisper-backend')?.status === 'uninitializedStatus')
+  /** Until the services are known, none is missing. One that hasn't reported yet isn't listed. */
+  const isLookedFor = computed(
+    () => (backends.find('whisper-backend')?.status ?? 'uninitializedStatus') === 'uninitializedStatus',
+  )
 
   /** Also an endpoint without an address yet: its field must be reachable. */
   const offeredSttEngines = computed<SttEngine[]>(() => [

@@ -3,7 +3,8 @@ import { shallowRef } from 'vue'
 import { forgetClip, keepClip, type KeptClip } from '../../lib/speech/keptClips.ts'
 import { useTranscription } from './transcription.ts'
 
-export function createUnwrittenClips(takeText: (text: string) => void) {
+/** `takeText` says when a text stands where it belongs: until then a restart finds its recording. */
+export function createUnwrittenClips(takeText: (text: string) => Promise<void>) {
   const transcription = useTranscription()
   const unwritten = shallowRef<KeptClip[]>([])
   let writing: Promise<void> | undefined
@@ -34,8 +35,8 @@ export function createUnwrittenClips(takeText: (text: string) => void) {
         try {
           const text = await transcription.writeDown(clip.audio)
           if (text === undefined) return
-          discard(clip)
-          takeText(text)
+          remove(clip)
+          void takeText(text).then(() => forgetClip(clip))
         } catch (failure) {
           failed = { failure }
         }
@@ -47,9 +48,13 @@ export function createUnwrittenClips(takeText: (text: string) => void) {
     if (failed) throw failed.failure
   }
 
-  function discard(clip: KeptClip): void {
+  function remove(clip: KeptClip): void {
     unwritten.value = unwritten.value.filter((other) => other !== clip)
-    void forgetClip(clip)
+  }
+
+  function discardAll(): void {
+    unwritten.value.forEach((clip) => void forgetClip(clip))
+    unwritten.value = []
   }
 
   return {
@@ -58,6 +63,6 @@ export function createUnwrittenClips(takeText: (text: string) => void) {
     writeDown,
     /** From before a restart. */
     addKept: (clips: KeptClip[]) => void (unwritten.value = [...clips, ...unwritten.value]),
-    discardAll: () => unwritten.value.forEach(discard),
+    discardAll,
   }
 }
