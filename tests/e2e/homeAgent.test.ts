@@ -76,6 +76,16 @@ test('whoever waits at the phone when the application is killed hears so after t
   await phone.hears('Started a new chat thread')
 })
 
+test('an answer reaches the phone whole, also when the window is loaded anew in the middle of it', async () => {
+  const stopped = phone.page.locator('article', { hasText: 'Stopped — Zembrix closed.' })
+  const before = await stopped.count()
+  await phone.say('!say The first half\n!wait 5000\n!say and the second.')
+  await phone.hears('The first half')
+  await app.page.reload()
+  await phone.hears(/The first half.*and the second\./s)
+  expect(await stopped.count()).toBe(before)
+})
+
 test('a Telegram bot is set up: its token is typed, its owner found, the connection tried', async () => {
   const { page } = app
   await openChannelSetup(app, 'Telegram')

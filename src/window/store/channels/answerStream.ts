@@ -21,13 +21,16 @@ interface Cut {
 export interface AnswerStreamOptions {
   /** The thread's messages as they are at this moment. */
   messages(): readonly ZmbxUiMessage[]
+  /** The last one before it, where the answer has begun already. */
+  previousAnswer?: string
   sendMedium(place: Place, medium: ToolMedia): Promise<void>
   log(message: string, error: unknown): void
 }
 
-export function streamAnswer(place: Place, { messages, sendMedium, log }: AnswerStreamOptions) {
+export function streamAnswer(place: Place, options: AnswerStreamOptions) {
+  const { messages, sendMedium, log } = options
   const { adapter, meta } = place
-  const previousAnswer = lastAnswer(messages())?.id
+  const previousAnswer = options.previousAnswer ?? lastAnswer(messages())?.id
   const shipped = new Set<number>()
   let draft = adapter.createDraftStream(meta)
   /** What earlier messages in the channel hold already. */

@@ -75,7 +75,11 @@ export function createInbound(options: InboundOptions) {
   /** What the last end of the application has cost the channel. One that can't take it yet is told again. */
   function tellWhatWasLost(adapter: ChannelAdapter): void {
     void router.channelReady(adapter)
-    void unanswered.tellLost(adapter)
+    void chat
+      .goOn(adapter)
+      .then((isAnswered) => isAnswered && unanswered.answeredAfterAll(adapter.kind))
+      .catch((error) => reportSilently('homeAgent: an answer did not go on', error))
+      .then(() => unanswered.tellLost(adapter))
   }
 
   /** Never rejects. One at a time, so that messages keep their order. */
@@ -166,6 +170,7 @@ export function createInbound(options: InboundOptions) {
         await handle({ adapter, meta: originOf(next) }, next).catch((error) =>
           reportSilently(`homeAgent: a message from ${kind} failed`, error),
         )
+        unanswered.answered(kind)
       }
       // Else the service is away for a moment, and the rest goes on when it is back.
       if (!queues.get(kind)?.length) unanswered.allAnswered(kind)

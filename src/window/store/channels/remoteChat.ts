@@ -3,6 +3,7 @@ import { isCancellation } from '../../../common/lib/appErrors.ts'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { RemoteDocument, RemoteImage } from '../../../common/types/homeAgent.ts'
 import type { ToolMedia, ZmbxUiMessage } from '../../../common/types/message.ts'
+import type { ChannelAdapter } from '../../lib/channels/adapter.ts'
 import { endNote } from '../../lib/chat/endNote.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { asModelPicture } from '../../lib/images/drawing.ts'
@@ -16,6 +17,7 @@ import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { whyNotAdded } from '../prompt/documents.ts'
 import { streamAnswer } from './answerStream.ts'
+import { noteInterruptible, takeInterrupted } from './interrupted.ts'
 import { relayTurnError, reply, replyMarkdown, reportSilently, tell, whileTyping, type Place } from './place.ts'
 import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
@@ -51,10 +53,15 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
 
   /** What came of the turn; one that was declined or stopped has no failure, and maybe no answer. */
   async function runTurn(place: Place, key: string, text: string, files: Picture[]) {
-    const before = lastAnswer(key)?.id
-    const failure = await tryTurn(place, key, text, files)
+    const before = lastAnswer(key)?.id ?? ''
+    const forget = noteInterruptible({ kind: place.adapter.kind, meta: place.meta, key, before })
+    const failure = await tryTurn(place, key, text, files).finally(forget)
+    return { failure, message: answerAfter(before, key) }
+  }
+
+  function answerAfter(before: string, key: string): ZmbxUiMessage | undefined {
     const message = lastAnswer(key)
-    return { failure, message: message?.id === before ? undefined : message }
+    return message?.id === before ? undefined : message
   }
 
   async function tryTurn(place: Place, key: string, text: string, files: Picture[]): Promise<unknown> {
@@ -104,23 +111,38 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   /** Streams the answer, with everything that its tools make. */
   async function answer(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
     const ended = await whileTyping(place, (stopTyping) =>
-      inTurn(place, images, async (key, files) => {
-        const stream = streamAnswer(place, { messages: () => threads.messagesOf(key), sendMedium, log: reportSilently })
-        const stopping = stoppable(key)
-        const turn: RemoteTurn = {
-          ...place,
-          stop: stopping.stop,
-          checkpoint: stream.checkpoint,
-          async end() {
-            stopTyping()
-            await stream.end()
-          },
-        }
-        return { stream, stopping, turn, ...(await turns.during(turn, () => runTurn(place, key, text, files))) }
-      }),
+      inTurn(place, images, (key, files) => follow(place, key, stopTyping, () => runTurn(place, key, text, files))),
     )
-    if (!ended) return
-    const { stream, stopping, turn, failure, message } = ended
+    if (ended) await finish(place, ended, fromVoice)
+  }
+
+  async function follow(
+    place: Place,
+    key: string,
+    stopTyping: () => void,
+    run: () => ReturnType<typeof runTurn>,
+    previousAnswer?: string,
+  ) {
+    const messages = () => threads.messagesOf(key)
+    const stream = streamAnswer(place, { messages, previousAnswer, sendMedium, log: reportSilently })
+    const stopping = stoppable(key)
+    const turn: RemoteTurn = {
+      ...place,
+      stop: stopping.stop,
+      checkpoint: stream.checkpoint,
+      async end() {
+        stopTyping()
+        await stream.end()
+      },
+    }
+    return { stream, stopping, turn, ...(await turns.during(turn, run)) }
+  }
+
+  async function finish(
+    place: Place,
+    { stream, stopping, turn, failure, message }: Awaited<ReturnType<typeof follow>>,
+    fromVoice = false,
+  ): Promise<void> {
     if (!isHomeAgentActive()) {
       // Nobody listens any more; what is on its way still arrives.
       return void stream.flush().catch((error) => reportSilently('homeAgent: ending an answer failed', error))
@@ -131,6 +153,31 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     if (failure) return tellFailure(turn, failure)
     await tellCut(place, message)
     if (said && fromVoice) await speak(place, said)
+  }
+
+  let interrupted = takeInterrupted()
+  let goingOn: Promise<boolean> | undefined
+
+  /**
+   * The page was loaded anew in the middle of an answer, which has gone on in the main process, and goes on in its channel, too.
+   * False: nobody was being answered there.
+   */
+  async function goOn(adapter: ChannelAdapter): Promise<boolean> {
+    if (interrupted?.kind !== adapter.kind) return false
+    const { key, before, meta } = interrupted
+    const place = { adapter, meta }
+    const chat = useOpenAiCompatibleChat()
+    const rest = async () => {
+      await until(() => !useOpenChats().isBusy(key))
+      return { failure: chat.consumeTurnError(key), message: answerAfter(before, key) }
+    }
+    goingOn ??= (async () => {
+      await chat.whenResumed()
+      const ended = await whileTyping(place, (stopTyping) => follow(place, key, stopTyping, rest, before))
+      await finish(place, ended)
+      return ended.message !== undefined || ended.failure !== undefined
+    })().finally(() => (interrupted = undefined))
+    return goingOn
   }
 
   /** The answer as one message, without what tools made. */
@@ -188,7 +235,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     return added.length > 0
   }
 
-  return { answer, answerWhole, takeDocuments }
+  return { answer, answerWhole, goOn, takeDocuments }
 }
 
 function stoppable(key: string) {

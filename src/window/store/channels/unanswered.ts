@@ -13,13 +13,22 @@ export type Unanswered = ReturnType<typeof setUpUnanswered>
 
 export function setUpUnanswered(storageKey: string) {
   const unanswered = ref<Partial<Record<ChannelKind, InboundMeta>>>({})
-  persistPick(storageKey, { unanswered })
-  const lost = { ...unanswered.value }
+  /** Questions; the one in hand counts. */
+  const waiting = ref<Partial<Record<ChannelKind, number>>>({})
+  persistPick(storageKey, { unanswered, waiting })
+  const [lost, lostQuestions] = [{ ...unanswered.value }, waiting.value]
+  waiting.value = {}
   const hearing = new Set<ChannelKind>()
   let isClosing = false
 
   function clear(kind: ChannelKind): void {
     if (!isClosing) forget(kind)
+  }
+
+  /** Somebody may have written meanwhile, and waits now. */
+  function forgetLost(kind: ChannelKind): void {
+    if (unanswered.value[kind] === lost[kind]) delete unanswered.value[kind]
+    delete lost[kind]
   }
 
   function forget(kind: ChannelKind): void {
@@ -39,7 +48,15 @@ export function setUpUnanswered(storageKey: string) {
 
   return {
     /** Somebody waits there from now on. */
-    add: (kind: ChannelKind, meta: InboundMeta = {}) => void (unanswered.value[kind] = meta),
+    add(kind: ChannelKind, meta: InboundMeta = {}): void {
+      unanswered.value[kind] = meta
+      waiting.value[kind] = (waiting.value[kind] ?? 0) + 1
+    },
+    answered: (kind: ChannelKind) => void (waiting.value[kind] = (waiting.value[kind] ?? 1) - 1),
+    /** The page before this one was at the first of its questions, which has its answer now. */
+    answeredAfterAll(kind: ChannelKind): void {
+      if ((lostQuestions[kind] ?? 1) <= 1) forgetLost(kind)
+    },
     /** Everybody who has written there since the start has an answer. */
     allAnswered(kind: ChannelKind): void {
       if (!isClosing && unanswered.value[kind] !== lost[kind]) delete unanswered.value[kind]
@@ -61,10 +78,7 @@ export function setUpUnanswered(storageKey: string) {
       hearing.add(kind)
       const hasHeard = await tell(adapter, meta)
       hearing.delete(kind)
-      if (!hasHeard) return
-      // Somebody may have written meanwhile, and waits now.
-      if (unanswered.value[kind] === meta) delete unanswered.value[kind]
-      delete lost[kind]
+      if (hasHeard) forgetLost(kind)
     },
     /** Whoever waits now. */
     async tellWaiting(adapter: ChannelAdapter): Promise<void> {

@@ -133,7 +133,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     (key) => void (key && open(key)),
     { immediate: true },
   )
-  void resumeTurns(open, mainTurns)
+  const resumed = resumeTurns(open, mainTurns)
 
   const contextUsage = computed(() => {
     const view = current.value?.thread.view
@@ -181,6 +181,8 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
         .filter(({ key }) => conversations.getThreadKind(key) === 'main')
         .flatMap((chat) => promptsOutside(chat).map(promptText)),
     ),
+    /** Turns that went on while the page was loaded anew are known here by then, and count as busy. */
+    whenResumed: () => resumed,
     stop: () => current.value?.stop(),
     stopIn: (key: string) => chats.get(key)?.stop(),
     getMessagesForKey: (key: string): readonly ZmbxUiMessage[] | undefined =>
