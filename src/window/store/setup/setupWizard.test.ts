@@ -315,10 +315,13 @@ test('an installation that ends leads on once the dialog is closed in which some
 
 test('a Home Agent without a channel leads on to its own page', async () => {
   const wizard = open({ ...all, 'home-agent-backend': 'running' }, { productMode: 'studio' })
-  standIn({ homeAgent: { channelPrefs: { telegram: { verified: false } } } })
   await wizard.openWizard()
   await wizard.toggleBackend('comfyui-backend', false)
-  await wizard.commitAndInstall()
+  const commit = wizard.commitAndInstall()
+  // Its part comes after the window has opened.
+  await flushPromises()
+  standIn({ homeAgent: { channelPrefs: { telegram: { verified: false } } } })
+  await commit
   expect([wizard.wizardPage, wizard.homeAgentSetupOrigin]).toEqual(['homeAgentSetup', 'install'])
   await wizard.finishHomeAgentSetup()
   expect([wizard.wizardPage, useGlobalSetup().loadingState]).toEqual(['main', 'running'])

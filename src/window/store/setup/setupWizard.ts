@@ -12,6 +12,7 @@ import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { t } from '../../lib/texts.ts'
 import { until } from '../../lib/whenever.ts'
 import { laterStores } from '../../parts/laterStores.ts'
+import { whenThere } from '../../parts/loadParts.ts'
 import { allBackendServiceNames, useBackendServices } from '../backendServices.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
@@ -264,9 +265,10 @@ export const useSetupWizard = defineStore('setupWizard', () => {
       isCommitting.value = false
     }
     await until(() => openDialogs.value === 0)
+    const leadsToChannels = await needsChannel()
     // Whoever has turned to another page meanwhile leads on from there, with what was typed.
     if (wizardPage.value !== 'main') return
-    if (needsChannel()) {
+    if (leadsToChannels) {
       await followProductMode(isFirstRun)
       homeAgentSetupOrigin.value = 'install'
       wizardPage.value = 'homeAgentSetup'
@@ -301,13 +303,11 @@ export const useSetupWizard = defineStore('setupWizard', () => {
   }
 
   /** The Home Agent is there, and nobody could reach it. */
-  function needsChannel(): boolean {
-    const { homeAgent } = laterStores
-    if (!homeAgent || Object.values(homeAgent.channelPrefs).some(({ verified }) => verified)) return false
-    return (
-      backends.find('home-agent-backend')?.isSetUp === true &&
-      !selection.disabledBackends.value.has('home-agent-backend')
-    )
+  async function needsChannel(): Promise<boolean> {
+    const isSetUp = backends.find('home-agent-backend')?.isSetUp === true
+    if (!isSetUp || selection.disabledBackends.value.has('home-agent-backend')) return false
+    const homeAgent = await whenThere('homeAgent').catch(() => undefined)
+    return homeAgent !== undefined && !Object.values(homeAgent.channelPrefs).some(({ verified }) => verified)
   }
 
   return {
