@@ -360,3 +360,14 @@ test.each<[string, { success: true; enteredDemoMode: boolean } | null, number]>(
   )
   expect([useGlobalSetup().loadingState, restartIntoDemoMode.mock.calls.length]).toEqual(['setupWizard', restarts])
 })
+
+test('Shared Use that is chosen and given up doesn’t come back when set-up is left later', async () => {
+  const wizard = open(all, { productMode: 'studio' })
+  const saveConfig = vi.fn(async () => null)
+  pretend(useDemoMode(), { saveConfig })
+  await wizard.openWizard()
+  wizard.applyDemoModeSetup({ passcodeHash: 'hash', resetInSeconds: 60, options: SharedUseOptionsSchema.parse({}) })
+  await wizard.dismiss()
+  await wizard.closeWizard()
+  expect(saveConfig).not.toHaveBeenCalled()
+})

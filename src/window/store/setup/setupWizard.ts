@@ -221,6 +221,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
 
   /** To the workbench, with everything running that is wanted. Saves nothing. */
   async function dismiss(): Promise<void> {
+    sharedUse.demoModeDraft.value = null
     await setup.initSetup()
     startWork()
   }
