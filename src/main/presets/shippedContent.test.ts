@@ -171,7 +171,9 @@ test.each(catalogs)('the demo profile of $productMode names what is there', ({ p
     models.some(({ name }) => name === chatModel),
     [imageGenPreset, imageEditPreset].every((name) => !name || comfy.has(name)),
     profile!.inputImage?.startsWith('data:image/jpeg;base64,'),
-  ]).toEqual([true, true, true, true])
+    // Its picture is a sketch, which the general example would replace.
+    profile!.samplePrompts.some(({ presetName }) => presetName === 'Sketch to Photo'),
+  ]).toEqual([true, true, true, true, profile!.enabledModes.includes('imageEdit')])
 })
 
 test('every preset file is valid; a broken one would be skipped in silence', () => {
