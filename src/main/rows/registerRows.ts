@@ -43,7 +43,7 @@ import { buildPreferencesRegistry } from './preferences.ts'
 import { buildPresetsRegistry } from './presets.ts'
 import { buildQuestionsSendRegistry } from './questions.ts'
 import { buildRagDocumentsRegistry } from './ragDocuments.ts'
-import { buildRetrievalRegistry } from './retrieval.ts'
+import { buildRetrievalRegistry, buildRetrievalSendRegistry } from './retrieval.ts'
 import { buildSafeStorageRegistry } from './safeStorage.ts'
 import { buildServicesRegistry } from './services.ts'
 import { buildSettingsRegistry } from './settings.ts'
@@ -219,6 +219,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         closeBridgeReady: subsystems.closeAsk.handleCloseBridgeReady,
       }),
       ...buildQuestionsSendRegistry({ heard }),
+      ...buildRetrievalSendRegistry(subsystems.retrieval.documentIndex),
       ...buildPermissionsSendRegistry(subsystems.userWaits),
       ...buildAgentModeSendRegistry(subsystems.agents),
       ...buildNotificationsSendRegistry(subsystems.agents),

@@ -55,7 +55,7 @@ export function setUpDocuments({ inference }: LiveSettings) {
     const chosen = new Set(before)
     change(chosen)
     const left = before.filter((hash) => !chosen.has(hash))
-    if (left.length > 0) void hostApi.stopReadingEarly(left)
+    if (left.length > 0) hostApi.stopReadingEarly(left)
     const inOrder = documents.value.flatMap(({ hash }) => (chosen.delete(hash) ? [hash] : []))
     // What is left over may be a document whose list couldn't be read this time.
     conversations.setThreadRagHashes(conversationKey, [...chosen, ...inOrder])
