@@ -128,8 +128,10 @@ class WebServer:
         return self._callers.total() < self._most_connections and self._callers[caller] < self._most_of_one_caller
 
     async def _serve(self, request: web.BaseRequest) -> web.StreamResponse:
-        # A thread can't be broken off: it finds out by itself that the caller has gone.
-        answer = await asyncio.shield(self._answer_in_thread(request))
+        # A thread can't be broken off: it finds out by itself that the caller has gone, and nobody asks how it ended then.
+        work = asyncio.ensure_future(self._answer_in_thread(request))
+        work.add_done_callback(lambda ended: ended.cancelled() or ended.exception())
+        answer = await asyncio.shield(work)
         return answer if isinstance(answer, web.StreamResponse) else await answer(request)
 
     async def _answer_in_thread(self, request: web.BaseRequest) -> web.StreamResponse | Handler:

@@ -118,6 +118,7 @@ test('whoever waits for a message gets it the moment it comes, and keeps nobody 
   const left = wait()
   service.closeInput()
   await Promise.all([service.exited, left.catch(() => {})])
+  expect(service.output()).not.toContain('Traceback')
 })
 
 test('Telegram: only the paired person is heard; before that the user learns who has written', async () => {
