@@ -105,7 +105,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   async function bootstrapConversations(earlierThan?: string | null): Promise<ConversationBootstrap> {
     const folder = side.placeToRead()
     return threads.holdIndex(folder, async () => {
-      const index = await threads.readWholeIndex(folder)
+      const index = await (earlierThan ? threads.readIndex(folder) : threads.readWholeIndex(folder))
       if (!index) return { status: 'empty' }
       if (earlierThan === undefined) return hydrate(folder, index)
       const end = earlierThan === null ? index.threads.length : positionOf(earlierThan, index)

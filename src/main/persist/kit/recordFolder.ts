@@ -10,6 +10,7 @@ import type { z } from 'zod'
 import type { TextCode } from '../../../common/lib/codedTexts.ts'
 import { assertSafeFileId, atomicWriteJson, listFileIds } from '../../kernel/files/jsonFiles.ts'
 import { makeFileChanges, replaceDocument, type Found } from './fileChanges.ts'
+import { rememberLast } from './fileMemory.ts'
 import { readDocument } from './jsonDocument.ts'
 import type { Place, StoreSide } from './storeSide.ts'
 
@@ -58,6 +59,8 @@ interface RecordFolder<Stored, Index> {
   holdIndex<Result>(folder: Place, job: () => Promise<Result>): Promise<Result>
   /** The index with every readable record listed; nothing when the store was never written. */
   readWholeIndex(folder: Place): Promise<Index | undefined>
+  /** For whoever has read the whole one a moment ago. */
+  readIndex(folder: Place): Promise<Index | undefined>
   /** A new index of every readable record; not written yet. */
   rebuildIndex(folder: Place): Promise<Index>
   writeIndex(folder: Place, index: Index): Promise<void>
@@ -68,12 +71,17 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   const { writes } = side.deps
   const recordKind = { side, schema: store.recordSchema, unreadable: warnings.recordUnreadable }
   const indexKind = { side, schema: store.indexSchema, unreadable: warnings.indexUnreadable }
+  /** After years it has ten thousand entries, and is read for each record that changes. */
+  const indexMemory = rememberLast<Index>(async (file) => {
+    const found = await readDocument(file, indexKind)
+    return found.status === 'ok' ? { status: 'ok', document: store.cleanIndex(found.document) } : found
+  })
   const records = makeFileChanges<Stored>(writes, (file) => readDocument(file, recordKind), {
     failed: side.notSaved,
     keepsUnwritten: true,
   })
   // The first save of a new store finds its own record without an index: nothing to warn about.
-  const indexes = makeFileChanges<Index>(writes, (file) => readIndex(file))
+  const indexes = makeFileChanges<Index>(writes, (file) => readIndex(file), { written: indexMemory.keep })
 
   const indexFile = (folder: Place): Place => ({ ...folder, path: join(folder.path, 'index.json') })
   const recordFile = (folder: Place, id: string): Place => {
@@ -116,8 +124,8 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   }
 
   async function readIndex(file: Place, missingWarning?: string): Promise<Found<Index>> {
-    const found = await readDocument(file, indexKind)
-    if (found.status === 'ok') return { status: 'ok', document: store.cleanIndex(found.document) }
+    const found = await indexMemory.read(file)
+    if (found.status === 'ok') return found
     const folder = { ...file, path: dirname(file.path) }
     const ids = await listFileIds(folder.path)
     if (found.status === 'missing' && ids.length === 0) return found
@@ -167,6 +175,10 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
       const index = await addRecords(folder, found.document, missing)
       if (index !== found.document) await writeMendedIndex(file, found, index)
       return index
+    },
+    async readIndex(folder) {
+      const found = await readIndex(indexFile(folder))
+      return found.status === 'ok' ? found.document : undefined
     },
     rebuildIndex: async (folder) => addRecords(folder, store.emptyIndex, await listFileIds(folder.path)),
     writeIndex: (folder, index) => atomicWriteJson(indexFile(folder).path, index),

@@ -32,12 +32,20 @@ export async function readConversations(): Promise<StoredConversations | undefin
 /** Share by share, the newest first. */
 export async function* readEarlierConversations(from: string | undefined): AsyncGenerator<StoredThread[]> {
   const asked = new Set<string>()
-  for (let next = from; next !== undefined && !asked.has(next);) {
+  const ask = (next: string | undefined) => {
+    if (next === undefined || asked.has(next)) return undefined
     asked.add(next)
-    const answer = await hostApi.conversations.bootstrap(next)
+    const answer = hostApi.conversations.bootstrap(next)
+    // Who waits for it hears of it.
+    answer.catch(() => {})
+    return answer
+  }
+  for (let coming = ask(from); coming;) {
+    const answer = await coming
     if (answer.status !== 'ok') return report(new Error(JSON.stringify(answer)), 'the older threads could not be read')
+    // The main process reads on while the window takes these in.
+    coming = ask(answer.earlier)
     yield answer.threads.map(readThread)
-    next = answer.earlier
   }
 }
 
