@@ -1,6 +1,6 @@
 /**
- * Fills the folders of a test's application as a year of heavy use does: thousands of conversations, a few of them very
- * long, with code, tables, formulas and pictures; documents and models.
+ * Fills the folders of a test's application as years of heavy use do: thousands of conversations, a few of them very long,
+ * with code, tables, formulas and pictures; agent sessions with all that their tools have read; documents and models.
  */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -11,19 +11,22 @@ import { amount } from '../measure.ts'
 
 const DAY_MS = 86_400_000
 
+/** In a year, as the sessions. */
 const CONVERSATIONS = amount(3000, 30)
+const SESSIONS = amount(100, 2)
 /** Conversations of a thousand messages. */
 const LONG_ONES = 5
 const PICTURES = amount(300, 3)
 const DOCUMENTS = amount(200, 20)
 const MODELS = amount(60, 2)
 
-export async function fillHeavyHome({ userData, media, resources, home }: AppFolders): Promise<void> {
+export async function fillHeavyHome({ userData, media, resources, home }: AppFolders, years = 1): Promise<void> {
   mkdirSync(join(media, 'input'), { recursive: true })
   for (let index = 0; index < PICTURES; index += 1) {
     writeFileSync(join(media, 'input', `${index}.png`), picture(index))
   }
-  writeConversations(join(userData, 'conversations'))
+  writeConversations(join(userData, 'conversations'), years)
+  writeAgentSessions(join(userData, 'agent-sessions'), home, years)
   writeDocuments(join(userData, 'rag'), home)
   await installLocalModel(resources, CATALOGUE_MODEL)
   for (let index = 0; index < MODELS; index += 1) {
@@ -33,12 +36,13 @@ export async function fillHeavyHome({ userData, media, resources, home }: AppFol
   }
 }
 
-function writeConversations(folder: string) {
+function writeConversations(folder: string, years: number) {
   mkdirSync(folder, { recursive: true })
-  const start = Date.now() - 365 * DAY_MS
-  const threads = Array.from({ length: CONVERSATIONS }, (_, index) => {
-    const created = start + Math.round((index / CONVERSATIONS) * 364 * DAY_MS)
-    const isLong = index >= CONVERSATIONS - LONG_ONES
+  const all = CONVERSATIONS * years
+  const start = Date.now() - 365 * years * DAY_MS
+  const threads = Array.from({ length: all }, (_, index) => {
+    const created = start + Math.round((index / all) * (365 * years - 1) * DAY_MS)
+    const isLong = index >= all - LONG_ONES
     const count = isLong ? 1000 : 4 + (index % 9) * 4
     const messages = Array.from({ length: count }, (_, at) => message(index, at, created + at * 60_000))
     const meta = { presetName: 'Assistant', variant: null, kind: 'main' }
@@ -50,6 +54,33 @@ function writeConversations(folder: string) {
     return { id: String(created), title: titleOf(index), presetName: 'Assistant', kind: 'main', updatedAt }
   })
   writeFileSync(join(folder, 'index.json'), JSON.stringify({ schemaVersion: 1, lastMainKey: null, threads }))
+}
+
+/** A quarter of a megabyte each, nearly all of it files that the agent has read. */
+function writeAgentSessions(folder: string, home: string, years: number) {
+  mkdirSync(folder, { recursive: true })
+  const all = SESSIONS * years
+  const sessions = Array.from({ length: all }, (_, index) => {
+    const id = `zmbx-agent-${index}`
+    const updatedAt = Date.now() - Math.round(((all - index) / all) * 365 * years * DAY_MS)
+    const title = titleOf(index)
+    const read = Array.from({ length: 25 }, (_, call) => ({
+      type: 'dynamic-tool',
+      toolName: 'read',
+      toolCallId: `${index}-${call}`,
+      state: 'output-available',
+      input: { path: `notes-${call}.txt` },
+      output: { content: [{ type: 'text', text: `Line ${call} of a long file. `.repeat(400) }] },
+    }))
+    const messages = [
+      { id: `${id}-prompt`, role: 'user', parts: [{ type: 'text', text: title }] },
+      { id: `${id}-answer`, role: 'assistant', parts: [...read, { type: 'text', text: answer(index) }] },
+    ]
+    const record = { id, workspaceDir: home, title, createdAt: updatedAt, updatedAt, presetName: 'Agent', messages }
+    writeFileSync(join(folder, `${id}.json`), JSON.stringify({ ...record, schemaVersion: 1 }))
+    return { id, updatedAt }
+  })
+  writeFileSync(join(folder, 'index.json'), JSON.stringify({ schemaVersion: 1, activeSessionId: null, sessions }))
 }
 
 function message(thread: number, at: number, timestamp: number) {

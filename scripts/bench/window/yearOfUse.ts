@@ -2,17 +2,15 @@
  * The application after a year of heavy use, which heavyHome.ts makes up. What counts is the longest time in which the
  * window can't answer, and that a long day's talk doesn't slow it down.
  */
-import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { startApp, type App } from '../../../tests/e2e/app.ts'
-import { processesOf } from '../../../tests/e2e/leftovers.ts'
 import type { BenchRow } from '../../bench.ts'
 import { amount, median, ms } from '../measure.ts'
 import { fillHeavyHome } from './heavyHome.ts'
+import { memoryAtRest } from './memoryAtRest.ts'
 
 const STARTS = amount(5, 1)
 const TURNS = amount(300, 5)
-const PAUSE_MS = amount(35_000, 0)
 const FELT = 'felt above 100 ms'
 
 interface Stores {
@@ -65,22 +63,12 @@ async function benchOpening(started: App): Promise<{ app: App; opening: number }
 }
 
 /** Once the user has paused. */
-async function benchMemory({ page, process: main, folders }: App): Promise<BenchRow[]> {
-  await page.waitForTimeout(PAUSE_MS)
-  const pages = processesOf(folders).filter((line) => line.includes('--type=renderer'))
-  const ofPages = await Promise.all(pages.map((line) => privateMemory(parseInt(line))))
-  const ofMain = await privateMemory(main.pid!)
+async function benchMemory(app: App): Promise<BenchRow[]> {
+  const { page, main } = await memoryAtRest(app)
   return [
-    { name: 'memory of the page after it', value: `${Math.max(...ofPages)} MB`, reference: 'at most 400 MB' },
-    { name: 'memory of the main process', value: `${ofMain} MB`, reference: 'at most 150 MB' },
+    { name: 'memory of the page after it', value: page, reference: 'at most 400 MB' },
+    { name: 'memory of the main process', value: main, reference: 'at most 150 MB' },
   ]
-}
-
-/** Megabytes that no other process shares. */
-async function privateMemory(pid: number): Promise<number> {
-  const rows = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8')
-  const kilobytes = Array.from(rows.matchAll(/^Private_(?:Clean|Dirty):\s+(\d+)/gm), ([, size]) => Number(size))
-  return Math.round(kilobytes.reduce((sum, size) => sum + size, 0) / 1024)
 }
 
 async function prepare(page: Page): Promise<void> {
