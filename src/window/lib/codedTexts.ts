@@ -14,6 +14,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'answer/server-ended': 'CHAT_FAILED_SERVER_ENDED',
   'answer/endless': 'CHAT_FAILED_ENDLESS',
   'answer/repeats': 'CHAT_FAILED_REPEATS',
+  'answer/stalled': 'AGENT_STALLED',
   'answer/web-page': 'CHAT_FAILED_WEB_PAGE',
   'answer/no-stream': 'CHAT_FAILED_NO_STREAM',
   'answer/unreadable': 'CHAT_FAILED_UNREADABLE',

@@ -4,7 +4,7 @@
  * then ends by itself, on the one way that all turns end.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
+import { codedTextOf, ENGLISH, failure } from '../../../common/lib/codedTexts.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { AgentTurnState, PauseReason } from '../../../common/types/lifecycle.ts'
 import type { ZmbxUiMessageChunk } from '../../../common/types/message.ts'
@@ -54,8 +54,6 @@ type AnswerOrigin = NonNullable<AgentModeTurnConfig['answer']>
 const TURN_IN_FLIGHT = 'This session already has a turn in flight.'
 const CONTINUE_AFTER_SILENT_TURN =
   'Your previous message ended without a reply and without a tool call, so nothing ran — the tool call you meant to make did not come through. Pick the task back up: either make that call again, with all of its required arguments, or write your answer.'
-const STALL_NOTICE =
-  'The model ended its turn without an answer and without running a tool, and did not pick the task back up when asked to continue. Send a message to carry on.'
 /** After these the figures may have changed. */
 const USAGE_SAMPLE_EVENTS: TranslatedEvent['type'][] = [
   'turn_start',
@@ -246,7 +244,8 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       if (!signal.aborted && newestAnswer() && hasStalled(session.messages)) {
         log.warn('turn ended with neither a reply nor a tool call; nudging once', LOG_SOURCE)
         await send(CONTINUE_AFTER_SILENT_TURN)
-        if (!signal.aborted && hasStalled(session.messages)) translator.notice(STALL_NOTICE)
+        if (!signal.aborted && hasStalled(session.messages))
+          translator.notice(ENGLISH['answer/stalled'], { code: 'answer/stalled' })
       }
     } finally {
       signal.removeEventListener('abort', stop)
