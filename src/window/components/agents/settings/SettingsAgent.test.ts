@@ -169,6 +169,8 @@ test('a set-up is saved and run, and one sees how it went', async () => {
   await panel.find('input[placeholder="Untitled agent"]').setValue('Tidy')
   await press('Save')
   expect(tasks.tasks).toMatchObject([{ name: 'Tidy', steps: [{ prompt: 'Sort' }] }])
+  // A browser would take the keyboard from it.
+  expect(panel.find('.save-bar .primary').attributes('disabled')).toBeUndefined()
 
   await press('Run “Tidy” now')
   expect(agent.openSteps).toMatchObject([{ prompt: 'Sort' }])
