@@ -173,6 +173,13 @@ test('a dropped turn leaves its download to the others, and takes the last one w
   expect(modelDownloads().downloads).toEqual([])
 })
 
+test('a question that is dropped before all who may answer are there is never asked', async () => {
+  const asked = download([X], 'a')
+  await drop('r1')
+  await asked
+  expect(shown()).toBe('')
+})
+
 test('a session is asked here and in its channel, and the first answer counts', async () => {
   const { log, answer, contexts } = openSession()
   const id = await download([X], 'agent-answered', true)
