@@ -27,7 +27,7 @@ export function inferenceFailureHint(message: string): string | undefined {
 export function streamFailureReason(failure: unknown): string {
   const message = explain(failure)
   const hint = inferenceFailureHint(message)
-  return hint ? `${message}. ${hint}` : message
+  return hint ? `${message.replace(/\.$/, '')}. ${hint}` : message
 }
 
 /** What stands in a chat is told in passing only to who looks at something else. */
