@@ -100,6 +100,28 @@ test('pages are read one after another, and their links can be followed', async 
   ).toBe('PNG')
 })
 
+test('two who look things up at once each find the page where they left it', async () => {
+  const [one, other] = ['one', 'other']
+  pages['/bank'] = '<title>Bank</title><a href="/account">Account</a>'
+  pages['/account'] = '<title>Account</title>Money'
+  await browser.navigate(`${address}/bank`, undefined, one)
+  await browser.navigate(`${address}/story`, undefined, other)
+  await browser.navigate(`${address}/news`, undefined, other)
+  const click = { action: 'click', linkIndex: 0 } as const
+  const back = { action: 'back' } as const
+  const titles = []
+  for (const [interaction, reader] of [
+    [click, one],
+    [back, other],
+    [back, one],
+    [back, one],
+    [click, one],
+  ] as const) {
+    titles.push((await browser.interact(interaction, undefined, reader)).title)
+  }
+  expect(titles).toEqual(['Account', 'Story', 'Bank', 'Bank', 'Account'])
+})
+
 test('a page can neither ask the user, nor load files, nor hold up who comes next', async () => {
   expect((await browser.navigate(`${address}/asks`)).text).toBe('no')
   await expect(browser.navigate(`${address}/file`)).rejects.toThrow('it is a file to download, not a page')
@@ -116,8 +138,13 @@ test('a page whose script never ends is left behind when the next one of its sit
   const isRead = Promise.withResolvers<void>()
   pages['/read'] = (response) => void isRead.promise.then(() => response.end())
   pages['/begins'] = (response) => response.end('', hasBegun.resolve)
-  pages['/ends-never'] =
-    '<title>Busy</title>Words<script>fetch("/read").then(() => fetch("/begins")).then(() => { for (;;); })</script>'
+  // Its script asks without going on meanwhile: from then on the page never answers.
+  pages['/ends-never'] = `<title>Busy</title>Words<script>fetch("/read").then(() => {
+    const begins = new XMLHttpRequest()
+    begins.open('GET', '/begins', false)
+    begins.send()
+    for (;;);
+  })</script>`
   expect((await browser.navigate(`${address}/ends-never`)).title).toBe('Busy')
   isRead.resolve()
   await hasBegun.promise

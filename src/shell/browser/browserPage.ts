@@ -47,8 +47,8 @@ export interface BrowserPage {
   navigate(url: string, timeoutMs?: number, signal?: AbortSignal): Promise<PageAnswer>
   /** Waits for a page that may load now, after a click for instance. */
   settle(timeoutMs: number, signal?: AbortSignal): Promise<void>
-  /** False when there is nothing to go back to. */
-  goBack(): Promise<boolean>
+  /** False when there is nothing to go back to, or another page than the one that is wanted. */
+  goBack(wanted?: string): Promise<boolean>
   /** Runs a script as if the user had, and answers its value as plain data. Rejects with `PageHangsError`. */
   evaluate(script: string, timeoutMs?: number): Promise<unknown>
   /** The same beside the page's own scripts, which can't change what this one relies on. Both see one document. */
@@ -197,10 +197,10 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     async settle(timeoutMs, signal) {
       await within(loads.nextLoad(), timeoutMs, signal)
     },
-    async goBack() {
+    async goBack(wanted) {
       const { currentIndex, entries } = await page.send('Page.getNavigationHistory')
       const previous = entries[currentIndex - 1]
-      if (!previous || previous.url === BLANK) return false
+      if (!previous || previous.url === BLANK || previous.url !== (wanted ?? previous.url)) return false
       await page.send('Page.navigateToHistoryEntry', { entryId: previous.id })
       return true
     },

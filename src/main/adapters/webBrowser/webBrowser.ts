@@ -23,6 +23,7 @@ import {
   scrollScript,
   searchResultsScript,
 } from './pageScripts.ts'
+import { createReaders } from './readers.ts'
 
 interface WebBrowserDeps {
   /** Keeps what pages store, apart from everything else. Nothing: it is forgotten with the page. */
@@ -73,6 +74,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
   let showsNext = false
   let isEnding = false
   let lastInLine: Promise<unknown> = Promise.resolve()
+  const readers = createReaders()
 
   function getState(): WebBrowserState {
     const live = page?.isClosed === false ? page : undefined
@@ -147,6 +149,33 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     return abortable(result, signal)
   }
 
+  async function leading<Result>(
+    current: BrowserPage,
+    reader: string | undefined,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    try {
+      return await work()
+    } finally {
+      readers.note(reader, current.url)
+    }
+  }
+
+  /** Where they left it, also when others have led the page elsewhere since. */
+  async function comeBack(current: BrowserPage, reader: string | undefined, signal?: AbortSignal) {
+    const address = readers.placeOf(reader)
+    if (address !== undefined) await leading(current, reader, () => current.navigate(address, LOAD_MS, signal))
+  }
+
+  async function goBack(current: BrowserPage, reader: string | undefined, signal?: AbortSignal) {
+    const address = reader === undefined ? undefined : readers.stepBack(reader)
+    if (reader !== undefined && address === undefined) return
+    const settled = current.settle(AFTER_CLICK_MS, signal)
+    settled.catch(() => {})
+    if (await current.goBack(address)) await settled
+    else if (address !== undefined) await current.navigate(address, LOAD_MS, signal)
+  }
+
   async function load(current: BrowserPage, url: string, signal?: AbortSignal): Promise<WebPageSnapshot> {
     log.info(`Navigating web browser to ${url}`, 'web-browser')
     await current.navigate(url, LOAD_MS, signal)
@@ -211,13 +240,16 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     return getState()
   }
 
-  /* Whoever gives a signal and fires it ends the load that it waits for, so that the next one needn't wait for it, too. */
+  /*
+   * Whoever gives a signal and fires it ends the load that it waits for, so that the next one needn't wait for it, too.
+   * `reader` names a conversation.
+   */
   return {
     getState,
 
-    async navigate(url: string, signal?: AbortSignal): Promise<WebPageSnapshot> {
+    async navigate(url: string, signal?: AbortSignal, reader?: string): Promise<WebPageSnapshot> {
       const address = webAddress(url)
-      return inLine((current) => load(current, address, signal), signal, reactingPage)
+      return inLine((current) => leading(current, reader, () => load(current, address, signal)), signal, reactingPage)
     },
 
     readPage: () => inLine((current) => read(current)),
@@ -225,42 +257,40 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     /** Without a service each search would fail. */
     canSearch: () => searchAddress() !== '',
 
-    async search(query: string, maxResults?: number, signal?: AbortSignal): Promise<WebSearchResults> {
+    async search(query: string, maxResults?: number, signal?: AbortSignal, reader?: string): Promise<WebSearchResults> {
       const words = query.trim()
       if (words === '') throw new Error('No search query provided')
       const count = Math.min(MOST_RESULTS, Math.max(1, Math.trunc(maxResults || USUAL_RESULTS)))
       const address = resultsAddress(searchAddress(), words)
-      return inLine(
-        async (current) => {
-          log.info(`Searching web for: ${words}`, 'web-browser')
-          const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS, signal)
-          // Without results nobody could tell it from a search that found nothing.
-          if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
-          const answer = await current.read(searchResultsScript(count, RESULT_LIMITS), REACTION_MS, signal)
-          tellState()
-          return { query: words, results: resultsSchema.parse(answer) }
-        },
-        signal,
-        reactingPage,
-      )
+      const find = async (current: BrowserPage) => {
+        log.info(`Searching web for: ${words}`, 'web-browser')
+        const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS, signal)
+        // Without results nobody could tell it from a search that found nothing.
+        if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
+        const answer = await current.read(searchResultsScript(count, RESULT_LIMITS), REACTION_MS, signal)
+        tellState()
+        return { query: words, results: resultsSchema.parse(answer) }
+      }
+      return inLine((current) => leading(current, reader, () => find(current)), signal, reactingPage)
     },
 
-    interact: (interaction: WebBrowserInteraction, signal?: AbortSignal): Promise<WebPageSnapshot> =>
+    interact: (interaction: WebBrowserInteraction, signal?: AbortSignal, reader?: string): Promise<WebPageSnapshot> =>
       inLine(async (current) => {
-        if (interaction.action === 'click') return click(current, interaction, signal)
-        if (interaction.action === 'scroll') {
-          await current.evaluateApart(scrollScript(interaction.selector), REACTION_MS)
-        } else {
-          const settled = current.settle(AFTER_CLICK_MS, signal)
-          settled.catch(() => {})
-          if (await current.goBack()) await settled
-        }
-        return read(current, signal)
+        await comeBack(current, reader, signal)
+        return leading(current, reader, async () => {
+          if (interaction.action === 'click') return click(current, interaction, signal)
+          if (interaction.action === 'back') await goBack(current, reader, signal)
+          else await current.evaluateApart(scrollScript(interaction.selector), REACTION_MS)
+          return read(current, signal)
+        })
       }, signal),
 
     /** Base64, without a data URI's head. */
-    screenshot: (signal?: AbortSignal) =>
-      inLine(async (current) => (await current.screenshot(REACTION_MS)).toString('base64'), signal),
+    screenshot: (signal?: AbortSignal, reader?: string) =>
+      inLine(async (current) => {
+        await comeBack(current, reader, signal)
+        return (await current.screenshot(REACTION_MS)).toString('base64')
+      }, signal),
 
     /* These take effect at once, whatever the page is doing. */
 

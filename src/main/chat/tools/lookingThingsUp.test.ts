@@ -45,8 +45,8 @@ test('the web tools pass on what the model wants, and say what they do', async (
   await run(tools.interactWithWebPage, { action: 'click', linkIndex: 2, selector: '' })
   await run(tools.interactWithWebPage, { action: 'forward' })
   expect(browser.interact.mock.calls).toEqual([
-    [{ action: 'click', linkIndex: 2, selector: undefined }, abortSignal],
-    [{ action: 'back' }, abortSignal],
+    [{ action: 'click', linkIndex: 2, selector: undefined }, abortSignal, 'c'],
+    [{ action: 'back' }, abortSignal, 'c'],
   ])
   expect([
     await run(tools.screenshotWebPage, {}),

@@ -20,19 +20,19 @@ export function createWebTools(browser: ChatWebBrowser, { trackChatToolActivity 
   function browsing(
     code: TextCode,
     detailOf: (input: Input) => string,
-    work: (input: Input, signal: AbortSignal) => Promise<unknown>,
+    work: (input: Input, signal: AbortSignal, conversationKey?: string) => Promise<unknown>,
   ) {
     const body: ChatToolBody = (input, { abortSignal }, { request: { conversationKey } }) => {
       const read = isRecord(input) ? input : {}
       const activity = { category: 'browsing', ...labelled(code), detail: detailOf(read), conversationKey } as const
-      return trackChatToolActivity(activity, () => work(read, abortSignal))
+      return trackChatToolActivity(activity, () => work(read, abortSignal, conversationKey))
     }
     return body
   }
 
-  async function screenshotWebPage(_input: Input, signal: AbortSignal) {
+  async function screenshotWebPage(_input: Input, signal: AbortSignal, conversationKey?: string) {
     try {
-      const picture = await browser.screenshot(signal)
+      const picture = await browser.screenshot(signal, conversationKey)
       if (picture === '') return { ok: false, message: 'Could not capture the page (no image returned).' }
       return { ok: true, message: 'Captured the page.', dataUri: `data:image/png;base64,${picture}` }
     } catch (error) {
@@ -41,16 +41,16 @@ export function createWebTools(browser: ChatWebBrowser, { trackChatToolActivity 
   }
 
   return {
-    searchWeb: browsing('doing/search-web', textOf('query'), (input, signal) =>
-      browser.search(textOf('query')(input), numberIn(input, 'maxResults'), signal),
+    searchWeb: browsing('doing/search-web', textOf('query'), (input, signal, conversationKey) =>
+      browser.search(textOf('query')(input), numberIn(input, 'maxResults'), signal, conversationKey),
     ),
-    browseWeb: browsing('doing/browse', textOf('url'), (input, signal) =>
-      browser.navigate(textOf('url')(input), signal),
+    browseWeb: browsing('doing/browse', textOf('url'), (input, signal, conversationKey) =>
+      browser.navigate(textOf('url')(input), signal, conversationKey),
     ),
     interactWithWebPage: browsing(
       'doing/browse',
       () => browser.getState().currentUrl,
-      (input, signal) => browser.interact(readInteraction(input), signal),
+      (input, signal, conversationKey) => browser.interact(readInteraction(input), signal, conversationKey),
     ),
     screenshotWebPage: browsing('doing/capture-page', () => browser.getState().currentUrl, screenshotWebPage),
   }

@@ -1,0 +1,31 @@
+/**
+ * All who read the web share one page. Whoever has a name finds it again where they left it: links, "back" and a picture of the
+ * page mean something else on another one.
+ */
+export function createReaders() {
+  /** The addresses at which each has been, the latest last. */
+  const trails = new Map<string, string[]>()
+  let last: string | undefined
+
+  return {
+    /** Where the page has to go first; nothing when it is there, or when this reader takes it as it is. */
+    placeOf(reader: string | undefined): string | undefined {
+      return reader === undefined || reader === last ? undefined : trails.get(reader)?.at(-1)
+    },
+    /** Forgets the latest address, and tells the one before. */
+    stepBack(reader: string): string | undefined {
+      const trail = trails.get(reader) ?? []
+      if (trail.length < 2) return undefined
+      trail.pop()
+      return trail.at(-1)
+    },
+    /** Whoever has led the page to this address. */
+    note(reader: string | undefined, address: string): void {
+      last = reader
+      if (reader === undefined || address === '') return
+      const trail = trails.get(reader) ?? []
+      if (trail.at(-1) !== address) trail.push(address)
+      trails.set(reader, trail)
+    },
+  }
+}
