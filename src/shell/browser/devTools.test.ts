@@ -1,5 +1,5 @@
 import { PassThrough } from 'node:stream'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { connectDevTools } from './devTools.ts'
 
 function connect() {
@@ -24,6 +24,23 @@ test('messages are whole however the pipe cuts them, also inside a character', a
 
   const once = [{ message: 'Größe 🔑' }, { targetId: 'a' }]
   expect(heard).toEqual([...once, ...once])
+})
+
+test('a listener that fails costs nobody a message', async () => {
+  const { browser, fromBrowser } = connect()
+  const later = vi.spyOn(globalThis, 'queueMicrotask').mockImplementation(() => {})
+  const heard: unknown[] = []
+  browser.on('Target.targetDestroyed', ({ targetId }) => {
+    if (targetId === 'a') throw new Error('No such target')
+    heard.push(targetId)
+  })
+  const event = (targetId: string) => `{"method":"Target.targetDestroyed","params":{"targetId":"${targetId}"}}\0`
+  fromBrowser.write(event('a') + event('b'))
+  await new Promise(setImmediate)
+  const [[tellLater]] = later.mock.calls
+  later.mockRestore()
+  expect(heard).toEqual(['b'])
+  expect(tellLater).toThrow('No such target')
 })
 
 test('a message that is too long for a string is passed over, and the next one heard', async () => {

@@ -56,13 +56,24 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
   function receive(message: Message) {
     if (message.id === undefined) {
       const heard = listeners.get(message.sessionId ?? BROWSER)?.[message.method] ?? []
-      for (const listener of heard) listener(message.params)
+      for (const listener of heard) hear(listener, message.params)
       return
     }
     const call = waiting.get(message.id)
     waiting.delete(message.id)
     if (message.error) call?.reject(new Error(`${call.method}: ${message.error.message}`))
     else call?.resolve(message.result)
+  }
+
+  /** What one of them can't cope with must not cost the messages behind it. It is told as any error that nobody caught. */
+  function hear(listener: Listener, event: unknown) {
+    try {
+      listener(event)
+    } catch (error) {
+      queueMicrotask(() => {
+        throw error
+      })
+    }
   }
 
   function session(sessionId: string): DevToolsSession {

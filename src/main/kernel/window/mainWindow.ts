@@ -92,7 +92,8 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
     if (!newWindow && isAppDocumentUrl(url, deps.documentUrl)) return 'allow'
     // What a model calls a link often leads nowhere, such as "README.md": that is an address of ours, without a page.
     const isOurs = sameOrigin(url, deps.documentUrl) || toSchemeUrl(url) !== undefined
-    if (!isOurs && /^https?:/i.test(url) && !(newWindow && leadsToNeighbour(url))) deps.openExternal(url)
+    if (!isOurs && URL.canParse(url) && /^https?:/i.test(url) && !(newWindow && leadsToNeighbour(url)))
+      deps.openExternal(url)
     return 'refuse'
   })
   return window
