@@ -10,7 +10,7 @@ import { whyNoSandbox } from './browser/sandbox.ts'
 import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
 import { answerRequests } from './requests/answerRequests.ts'
-import { proxyAddress } from './requests/proxySignIn.ts'
+import { proxySwitches } from './requests/proxySignIn.ts'
 import { canDragFiles } from './system/open.ts'
 import type { Shell, ShellOptions } from './types.ts'
 import { createWindows } from './windows/windows.ts'
@@ -105,8 +105,7 @@ function optionSwitches({ debuggingPort, passwordStore, proxy, kiosk }: ShellOpt
   return [
     ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
     ...(passwordStore ? [`--password-store=${passwordStore}`] : []),
-    ...(proxy ? [`--proxy-server=${proxyAddress(proxy)}`] : []),
-    ...(proxy?.bypass ? [`--proxy-bypass-list=${proxy.bypass}`] : []),
+    ...proxySwitches(proxy),
     ...(kiosk ? ['--kiosk'] : []),
   ]
 }

@@ -297,6 +297,19 @@ test('a proxy gets its password from the window, and nobody can read it in the l
   expect(execFileSync('ps', ['-Awwo', 'args='], { encoding: 'utf8' })).not.toContain('s3cret')
 })
 
+test('an unseen page signs in at the proxy, too', async () => {
+  const proxy = createServer(({ headers }, response) => {
+    const isSignedIn = headers['proxy-authorization'] === `Basic ${btoa('user:100%')}`
+    response.writeHead(isSignedIn ? 200 : 407, { 'Proxy-Authenticate': 'Basic realm="proxy"' }).end()
+  })
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void proxy.close())
+  vi.stubEnv('https_proxy', `http://user:100%@127.0.0.1:${(proxy.address() as AddressInfo).port}`)
+  const page = await openBrowserPage({ size: { width: 800, height: 600 } })
+  onTestFinished(page.close)
+  expect(await page.navigate('http://news.example/')).toMatchObject({ status: 200 })
+})
+
 test('a long path to the folder for temporary files keeps no window from opening', async () => {
   const temporary = join(folder, 'long'.repeat(20))
   mkdirSync(temporary)

@@ -7,6 +7,8 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { readProxyFromEnv, type ProxySettings } from '../requests/environmentProxy.ts'
+import { proxySwitches, signInAtProxy } from '../requests/proxySignIn.ts'
 import { describe } from '../windows/consoleMessages.ts'
 import { followLoads, type Whereabouts } from '../windows/pageLoads.ts'
 import type { DevToolsSession } from './devTools.ts'
@@ -81,18 +83,24 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
   const { size, onChanged = () => {}, onConsole } = options
   const program = requireBrowser(options.browser)
   const profileFolder = options.profileFolder ?? (await mkdtemp(join(tmpdir(), 'zembrix-page-')))
+  const proxy = readProxyFromEnv(process.env)
   const running = launchBrowser(
     { program, headless: true, profileFolder },
     {
       address: BLANK,
       size,
-      switches: ['--mute-audio', ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : [])],
+      switches: [
+        '--mute-audio',
+        ...proxySwitches(proxy),
+        ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
+      ],
     },
   )
   const { browser } = running.devTools
   // Without an origin this grants nothing to anybody and refuses the rest.
   browser.tell('Browser.grantPermissions', { permissions: [] })
   browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' })
+  if (proxy) signIn(browser, proxy)
   const { sessionId, targetId } = await firstPage(browser, running.exited)
   const page = running.devTools.page(sessionId)
 
@@ -262,6 +270,13 @@ async function firstPage(browser: DevToolsSession, exited: RunningBrowser['exite
   const targetId = await first.promise
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
   return { sessionId, targetId }
+}
+
+/** The browser asks for a password only where it may be kept from asking for the page, and then remembers it. */
+function signIn(browser: DevToolsSession, proxy: ProxySettings) {
+  signInAtProxy(browser, proxy)
+  browser.on('Fetch.requestPaused', ({ requestId }) => browser.tell('Fetch.continueRequest', { requestId }))
+  browser.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true })
 }
 
 function isComing({ isLeaving, isLoading }: Whereabouts): boolean {

@@ -12,6 +12,13 @@ export function proxyAddress({ server }: Proxy): string {
   return server.replace(/^([a-z0-9+.-]+:\/\/)?.*@/i, '$1')
 }
 
+export function proxySwitches(proxy: Proxy | undefined): string[] {
+  return [
+    ...(proxy ? [`--proxy-server=${proxyAddress(proxy)}`] : []),
+    ...(proxy?.bypass ? [`--proxy-bypass-list=${proxy.bypass}`] : []),
+  ]
+}
+
 export function signInAtProxy(browser: DevToolsSession, proxy: Proxy | undefined): void {
   const { username = '', password = '' } = URL.parse(proxy?.server ?? '') ?? {}
   /** Whoever is asked a second time has the wrong password. */
@@ -24,10 +31,19 @@ export function signInAtProxy(browser: DevToolsSession, proxy: Proxy | undefined
       authChallengeResponse: isOurs
         ? {
             response: 'ProvideCredentials',
-            username: decodeURIComponent(username),
-            password: decodeURIComponent(password),
+            username: decoded(username),
+            password: decoded(password),
           }
         : { response: 'Default' },
     })
   })
+}
+
+/** People also write a "%" as it is. */
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
 }

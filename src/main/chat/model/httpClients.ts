@@ -4,8 +4,8 @@
  */
 import type { Agent, Dispatcher } from 'undici'
 import { failure } from '../../../common/lib/codedTexts.ts'
+import { readProxyFromEnv } from '../../../shell/requests/environmentProxy.ts'
 import { serverKeyFor } from '../../kernel/loopback/serverKeys.ts'
-import { readProxyFromEnv } from '../../kernel/start/proxy.ts'
 
 type Client = Awaited<ReturnType<typeof loadClient>>
 

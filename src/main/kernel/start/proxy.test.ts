@@ -1,8 +1,9 @@
 import { createServer, setGlobalProxyFromEnv, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { readProxyFromEnv } from '../../../shell/requests/environmentProxy.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
-import { configureProxyFromEnv, readProxyFromEnv } from './proxy.ts'
+import { configureProxyFromEnv } from './proxy.ts'
 
 test.each([
   [{}, undefined],
