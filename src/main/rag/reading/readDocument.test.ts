@@ -27,6 +27,13 @@ test('a text file becomes chunks that name their lines, and the hash of its byte
   })
 })
 
+test('the line of a scanning program is no text, and a document of nothing else holds none', async () => {
+  const scans = Array.from({ length: 4 }, () => ['Scanned with ScanIt'])
+  const withCover = await read(write('a.pdf', writePdf([['Annual report'], ...scans])))
+  expect(withCover.splitDB.map(({ pageContent }) => pageContent)).toEqual(['Annual report'])
+  await expect(read(write('b.pdf', writePdf(scans)))).rejects.toThrow('Scanned pages need text recognition first')
+})
+
 test('chunks of a PDF document name their page; words that a line end divided are whole', async () => {
   const filepath = write('a.pdf', writePdf([['The com-', 'mittee met.', 'Then it left.'], [], ['(Last)']]))
   const chunk = (pageContent: string, pageNumber: number, to: number) => ({

@@ -16,6 +16,7 @@ export type ReadDocument = Pick<IndexedDocument, 'splitDB' | 'hash'> & { text: s
 const LARGEST_FILE = 500 * 1024 * 1024
 /** Some 25,000 pages. */
 const LONGEST_TEXT = 50_000_000
+const LONGEST_SCANNERS_LINE = 80
 
 const kinds: Record<ValidFileExtension, string> = {
   txt: 'text file',
@@ -53,7 +54,7 @@ async function readBytes(filepath: string): Promise<Buffer> {
 }
 
 async function readPages(bytes: Buffer, type: ValidFileExtension): Promise<string[]> {
-  const pages = (await readRawPages(bytes, type)).map(cleanText)
+  const pages = withoutScannersLine((await readRawPages(bytes, type)).map(cleanText))
   if (pages.reduce((sum, page) => sum + page.length, 0) > LONGEST_TEXT) {
     throw new DocumentError(documentProblems.tooLarge)
   }
@@ -61,6 +62,18 @@ async function readPages(bytes: Buffer, type: ValidFileExtension): Promise<strin
     throw new DocumentError(type === 'pdf' ? documentProblems.scanned : documentProblems.empty)
   }
   return pages
+}
+
+/** Programs that scan write one line on every page, such as their name, which would pass for the document's text. */
+function withoutScannersLine(pages: string[]): string[] {
+  const lines = Map.groupBy(
+    pages.map((page) => page.trim()),
+    (text) => text,
+  )
+  const [line] = [...lines.keys()].filter(
+    (text) => text && text.length < LONGEST_SCANNERS_LINE && lines.get(text)!.length > Math.max(1, pages.length / 2),
+  )
+  return line ? pages.map((page) => (page.trim() === line ? '' : page)) : pages
 }
 
 function cutToChunks(pages: string[], source: string, type: ValidFileExtension): DocumentChunk[] {

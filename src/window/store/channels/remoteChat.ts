@@ -3,6 +3,7 @@ import { isCancellation } from '../../../common/lib/appErrors.ts'
 import { base64ToBytes } from '../../../common/lib/base64.ts'
 import type { RemoteDocument, RemoteImage } from '../../../common/types/homeAgent.ts'
 import type { ToolMedia, ZmbxUiMessage } from '../../../common/types/message.ts'
+import type { IndexedDocument } from '../../../common/types/rag.ts'
 import type { ChannelAdapter } from '../../lib/channels/adapter.ts'
 import { endNote } from '../../lib/chat/endNote.ts'
 import { explain } from '../../lib/codedTexts.ts'
@@ -15,7 +16,7 @@ import { useOpenChats } from '../chat/openChats.ts'
 import { queuedLabelOf } from '../chat/queueActivities.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
-import { whyNotAdded } from '../prompt/documents.ts'
+import { whatIsMissing, whyNotAdded } from '../prompt/documents.ts'
 import { streamAnswer } from './answerStream.ts'
 import { noteInterruptible, takeInterrupted } from './interrupted.ts'
 import { relayTurnError, reply, replyMarkdown, reportSilently, tell, whileTyping, type Place } from './place.ts'
@@ -207,8 +208,10 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
       for (const { filename, data_base64: content } of documents) {
         const name = filename || 'document'
         try {
-          const isAdded = await addDocument(key, name, content)
-          ;(isAdded ? added : refused).push(name)
+          const document = await addDocument(key, name, content)
+          ;(document ? added : refused).push(name)
+          const notice = document && whatIsMissing(document)
+          if (notice) complaints.push(notice)
         } catch (error) {
           reportSilently(`homeAgent: adding ${name} failed`, error)
           complaints.push(whyNotAdded(error, name))
@@ -260,16 +263,14 @@ async function tellCut(place: Place, answer: ZmbxUiMessage | undefined): Promise
   if (note) await reply(place, escapeHtml(note))
 }
 
-async function addDocument(key: string, name: string, base64: string): Promise<boolean> {
+/** Nothing for a file of another kind. */
+async function addDocument(key: string, name: string, base64: string): Promise<IndexedDocument | undefined> {
   const type = DOCUMENTS.find((extension) => name.toLowerCase().endsWith(`.${extension}`))
-  if (!type) return false
+  if (!type) return undefined
   const saved = await hostApi.homeAgent.saveDocument(name, base64)
   if (!saved.success) throw new Error(saved.error)
-  await useTextInference().addDocumentToRagList(
-    { filename: name, filepath: saved.filepath, type, isChecked: true },
-    key,
-  )
-  return true
+  const document = { filename: name, filepath: saved.filepath, type, isChecked: true }
+  return useTextInference().addDocumentToRagList(document, key)
 }
 
 /** As those that are attached at the computer. */

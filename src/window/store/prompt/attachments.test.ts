@@ -160,6 +160,15 @@ test('documents that can’t be read are refused with their reasons, and the oth
   ])
 })
 
+test('a document that is mostly scanned is added, and what can’t be searched is told', async () => {
+  const { host } = await open()
+  const page = { pageContent: 'Cover', metadata: { source: '/a', pdf: { totalPages: 21 }, loc: { pageNumber: 1 } } }
+  host.answer({ addDocumentToRAGList: (document) => ({ ...document, hash: document.filename, splitDB: [page] }) })
+  const warning = vi.spyOn(toast, 'warning')
+  await addDocuments(['/home/user/file.pdf'])
+  expect(warning.mock.calls).toEqual([["20 of 21 pages of “file.pdf” are scanned and can't be searched."]])
+})
+
 test('a document that brings the reader down costs only itself', async () => {
   const { settings, host } = await open()
   vi.useFakeTimers()

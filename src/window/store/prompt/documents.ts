@@ -1,6 +1,11 @@
 /** Brings documents into the list that chats search, for the prompt bar and for the documents panel. */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { documentProblems, RETRIEVAL_IS_DOWN, validFileExtensions } from '../../../common/types/rag.ts'
+import {
+  documentProblems,
+  RETRIEVAL_IS_DOWN,
+  validFileExtensions,
+  type IndexedDocument,
+} from '../../../common/types/rag.ts'
 import { t } from '../../lib/texts.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
@@ -27,7 +32,15 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
       continue
     }
     try {
-      await settings.addDocumentToRagList({ filename, filepath, type, isChecked: true }, conversationKey)
+      const document = await settings.addDocumentToRagList(
+        { filename, filepath, type, isChecked: true },
+        conversationKey,
+      )
+      const notice = whatIsMissing(document)
+      if (notice) {
+        complaints.add(notice)
+        toast.warning([...complaints].join('\n'))
+      }
     } catch (error) {
       const message = extractMessage(error)
       complaints.add(whyNotAdded(error, filename))
@@ -40,6 +53,13 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
       if (message.includes(RETRIEVAL_IS_DOWN)) await new Promise((resolve) => setTimeout(resolve, NEXT_READER_MS))
     }
   }
+}
+
+/** Behind a typed cover many a PDF document is a scan. */
+export function whatIsMissing({ filename: name, splitDB }: IndexedDocument): string | undefined {
+  const total = splitDB[0]?.metadata.pdf?.totalPages ?? 0
+  const scanned = total - new Set(splitDB.map(({ metadata }) => metadata.loc?.pageNumber)).size
+  return scanned > total / 2 ? t('RAG_FILE_MOSTLY_SCANNED', { name, scanned, total }) : undefined
 }
 
 /** As the reader of documents has begun to say it behind the document's name. */
