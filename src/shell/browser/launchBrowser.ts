@@ -7,7 +7,7 @@ import { spawn } from 'node:child_process'
 import { lstatSync, mkdirSync, readlinkSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import type { Readable, Writable } from 'node:stream'
+import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { pathLanguage } from '../system/pathLanguage.ts'
 import { withoutLauncher, type BrowserProgram } from './debianLauncher.ts'
 import { connectDevTools, type DevTools } from './devTools.ts'
@@ -90,6 +90,8 @@ const PREFERENCES = {
 /** The browser ends at once when the path of its socket in there passes the 107 characters that Linux allows. */
 const LONGEST_TEMPORARY_FOLDER = 107 - '/org.chromium.Chromium.XXXXXX/SingletonSocket'.length
 
+const UPDATED_MS = 2000
+
 /** Characters; a browser complains about much that nobody needs to know. */
 const KEPT_OUTPUT = 600
 
@@ -108,7 +110,58 @@ export function prepareBrowser(options: BrowserOptions, window: FirstWindow): Br
   return { program, switches: ['--remote-debugging-pipe', ...switches], variables }
 }
 
-export function runBrowser({ program, switches, variables }: BrowserCommand): RunningBrowser {
+export function runBrowser(command: BrowserCommand): RunningBrowser {
+  const toBrowser = new PassThrough()
+  const fromBrowser = new PassThrough()
+  /** What it was told before it has said anything. */
+  const unheard: Buffer[] = []
+  let hasSpoken = false
+  let isKilled = false
+  let child = start()
+
+  function start(): BrowserProcess {
+    const started = startProcess(command)
+    for (const data of unheard) started.to.write(data)
+    started.from.on('data', (data: Buffer) => {
+      hasSpoken = true
+      unheard.length = 0
+      fromBrowser.write(data)
+    })
+    started.from.on('close', () => hasSpoken && fromBrowser.end())
+    return started
+  }
+
+  toBrowser.on('data', (data: Buffer) => {
+    if (!hasSpoken) unheard.push(data)
+    child.to.write(data)
+  })
+
+  async function follow(): Promise<BrowserExit> {
+    const first = await child.exited
+    if (first.code !== 0 || hasSpoken || isKilled) return first
+    // It has put an update in place, and starts itself anew without our pipe: that one ends soon.
+    await new Promise((resolve) => setTimeout(resolve, UPDATED_MS))
+    if (isKilled) return first
+    child = start()
+    return child.exited
+  }
+
+  const exited = follow().finally(() => fromBrowser.end())
+  const kill = () => {
+    isKilled = true
+    child.kill()
+  }
+  return { devTools: connectDevTools(toBrowser, fromBrowser), exited, kill }
+}
+
+interface BrowserProcess {
+  to: Writable
+  from: Readable
+  exited: Promise<BrowserExit>
+  kill(): void
+}
+
+function startProcess({ program, switches, variables }: BrowserCommand): BrowserProcess {
   const child = spawn(program, switches, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: { ...process.env, ...variables },
@@ -118,8 +171,10 @@ export function runBrowser({ program, switches, variables }: BrowserCommand): Ru
     child.on('error', (error) => resolve({ code: 127, output: String(error) }))
     child.on('exit', (code) => resolve({ code: code ?? 128, output: output() }))
   })
-  const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  return { devTools, exited, kill: () => void child.kill('SIGKILL') }
+  const [to, from] = [child.stdio[3] as Writable, child.stdio[4] as Readable]
+  // They break when the browser ends, which is told by its process.
+  for (const pipe of [to, from]) pipe.on('error', () => {})
+  return { to, from, exited, kill: () => void child.kill('SIGKILL') }
 }
 
 /** What the browser complained about last. */
