@@ -5,7 +5,7 @@ import { fakeMessenger } from '../../testing/channels.ts'
 import '../../testing/partTexts.ts'
 import { createAnswerRouter } from './answerRouter.ts'
 import type { AnswerSendResult, AnswerSessions, SessionTurnEnd } from './answerSessions.ts'
-import type { HeldAnswerNote } from './heldAnswers.ts'
+import { heldAnswerJournal, type HeldAnswerNote } from './heldAnswers.ts'
 import type { VoicePreparation } from './remoteSpeech.ts'
 
 const busy: AnswerSendResult = { ok: false, reason: 'busy', message: 'Busy' }
@@ -166,6 +166,12 @@ test('who has answered an agent hears after the next start that its turn ended w
   next.router.channelReady(next.telegram.adapter)
   await flushPromises()
   expect(next.telegram.said).toEqual(['post: ⏹ Stopped — Zembrix closed.'])
+})
+
+test('a page that is loaded anew doesn’t take the agents that go on for stopped', () => {
+  const notes: HeldAnswerNote[] = [{ channel: 'telegram', title: '"Garden"', hadBegun: true }]
+  heldAnswerJournal.save(notes)
+  expect([heldAnswerJournal.load(), heldAnswerJournal.load()]).toEqual([notes, []])
 })
 
 test('a voice note that waits for its model is not overtaken by the next word', async () => {

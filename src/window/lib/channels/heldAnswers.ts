@@ -31,7 +31,13 @@ interface HeldAnswerJournal {
 }
 
 export const heldAnswerJournal: HeldAnswerJournal = {
-  load: () => NotesSchema.catch([]).parse(JSON.parse(demoAwareStorage.getItem(JOURNAL_KEY) || '[]')),
+  load() {
+    const notes = NotesSchema.catch([]).parse(JSON.parse(demoAwareStorage.getItem(JOURNAL_KEY) || '[]'))
+    // Agents go on while the page is loaded anew.
+    const isFirstPage = sessionStorage.getItem(JOURNAL_KEY) === null
+    sessionStorage.setItem(JOURNAL_KEY, 'read')
+    return isFirstPage ? notes : notes.filter(({ hadBegun }) => !hadBegun)
+  },
   save(notes) {
     if (notes.length === 0) demoAwareStorage.removeItem(JOURNAL_KEY)
     else demoAwareStorage.setItem(JOURNAL_KEY, JSON.stringify(notes))

@@ -20,11 +20,9 @@ import { whatIsMissing, whyNotAdded } from '../prompt/documents.ts'
 import { streamAnswer } from './answerStream.ts'
 import { noteInterruptible, takeInterrupted } from './interrupted.ts'
 import { relayTurnError, reply, replyMarkdown, reportSilently, tell, whileTyping, type Place } from './place.ts'
-import type { RemoteTurn, RemoteTurns } from './remoteTurns.ts'
+import { TOLD_OF_QUEUE_AFTER_MS, type RemoteTurn, type RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
 
-/** Whoever only sees that somebody types would wait for an agent that works for hours. */
-const TOLD_OF_QUEUE_AFTER_MS = 10_000
 interface Picture {
   type: 'file'
   mediaType: string

@@ -1,7 +1,8 @@
 import { flushPromises } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { fakeMessenger } from '../../testing/channels.ts'
+import { freshWindow } from '../../testing/freshWindow.ts'
 import { createRemoteTurns } from './remoteTurns.ts'
 
 const open = () => {
@@ -29,6 +30,25 @@ test('the newest turn is asked, and one that has ended never again', async () =>
   second.resolve()
   await Promise.all([inner, next.catch(() => {})])
   expect([kind(), turns.isActive()]).toEqual([undefined, false])
+})
+
+test('who waits for long reads for what', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  freshWindow()
+  const { telegram, slack, turns } = open()
+  const answer = Promise.withResolvers<void>()
+  const ask = ({ adapter }: typeof slack) =>
+    turns.inLine(
+      { adapter },
+      async () => {},
+      () => answer.promise,
+    )
+  const asked = [ask(telegram), ask(slack)]
+  await vi.advanceTimersByTimeAsync(11_000)
+  expect([telegram.said, slack.said]).toEqual([[], ['post: ⏳ Queued (1st), waiting for a chat turn to finish']])
+  answer.resolve()
+  await Promise.all(asked)
 })
 
 test('who gives up while he waits stops nobody else, and keeps nobody waiting', async () => {

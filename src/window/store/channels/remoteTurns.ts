@@ -6,11 +6,15 @@
 import { abortable } from '../../../common/lib/abortable.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
+import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
+import { turnQueuedLabel } from '../chat/queueActivities.ts'
 import { useConfirmations } from '../confirmations.ts'
-import { reply, reportSilently, type Place } from './place.ts'
+import { reply, reportSilently, tell, type Place } from './place.ts'
 
 const CONFIRM_TIMEOUT_MS = 120_000
+/** Whoever only sees that somebody types would wait for an agent that works for hours. */
+export const TOLD_OF_QUEUE_AFTER_MS = 10_000
 
 export interface RemoteTurn extends Place {
   /** Settles what is written so far, so that what follows stands below it. */
@@ -70,8 +74,12 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     const before = line
     line = before.then(() => over.promise)
     waiting.add(turn)
+    const patience = setTimeout(() => {
+      const position = [...waiting].indexOf(turn) + 1
+      void tell(place, `⏳ ${escapeHtml(turnQueuedLabel(position, 'chat'))}`)
+    }, TOLD_OF_QUEUE_AFTER_MS)
     try {
-      const ready = await abortable(before.then(prepare), leaving.signal)
+      const ready = await abortable(before.then(prepare), leaving.signal).finally(() => clearTimeout(patience))
       waiting.delete(turn)
       return await work(ready)
     } catch (error) {

@@ -34,6 +34,7 @@ export function setUpUnanswered(storageKey: string) {
   function forget(kind: ChannelKind): void {
     delete lost[kind]
     delete unanswered.value[kind]
+    delete waiting.value[kind]
   }
 
   /** Whether the channel has taken it. */
@@ -59,6 +60,7 @@ export function setUpUnanswered(storageKey: string) {
     },
     /** Everybody who has written there since the start has an answer. */
     allAnswered(kind: ChannelKind): void {
+      delete waiting.value[kind]
       if (!isClosing && unanswered.value[kind] !== lost[kind]) delete unanswered.value[kind]
     },
     /** Nobody waits there any more. */
