@@ -101,7 +101,10 @@ const available: SessionSettingsAvailability = {
     { backend: 'karvex', isSetUp: false, devices: [] },
   ],
   cloudEnabled: true,
-  cloudProviderIds: ['here'],
+  cloudProviders: [
+    { id: 'here', models: ['big'] },
+    { id: 'unread', models: [] },
+  ],
   mcpServerIds: ['weather'],
   embeddingBackend: 'llamaCPP',
 }
@@ -122,6 +125,8 @@ test.each<{ settings: AgentSessionSettings; problems: string[]; where?: Partial<
   { settings: { backend: 'llamaCPP', device: { id: 'gpu0' } }, problems: ['device gpu0'] },
   { settings: { backend: 'karvex' }, problems: ['backend karvex'] },
   { settings: { backend: 'cloud', cloudProviderId: 'gone' }, problems: ['cloudProvider gone'] },
+  { settings: { backend: 'cloud', cloudProviderId: 'here', model: 'old' }, problems: ['model old'] },
+  { settings: { backend: 'cloud', cloudProviderId: 'unread', model: 'old' }, problems: [] },
   {
     settings: { backend: 'cloud', cloudProviderId: 'gone' },
     where: { cloudEnabled: false },

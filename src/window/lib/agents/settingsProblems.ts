@@ -21,7 +21,7 @@ export interface SessionSettingsProblem {
   value: string
 }
 
-/** An empty list of models or devices isn't loaded yet; an empty list of providers is empty. */
+/** An empty list of models or devices isn't loaded yet, also a provider's; an empty list of providers is empty. */
 export interface SessionSettingsAvailability {
   /** Downloaded or not: the turn asks for the download. */
   models: readonly { name: string; type: string }[]
@@ -32,7 +32,7 @@ export interface SessionSettingsAvailability {
     devices: readonly { id: string; uuid?: string | null }[]
   }[]
   cloudEnabled: boolean
-  cloudProviderIds: readonly string[]
+  cloudProviders: readonly { id: string; models: readonly string[] }[]
   /** Absent: not listed yet. */
   mcpServerIds?: readonly string[]
   /** Where documents are embedded. */
@@ -68,13 +68,15 @@ export function describeSettingsProblems(problems: readonly SessionSettingsProbl
 }
 
 function cloudProblems(
-  { cloudProviderId }: AgentSessionSettings,
-  { cloudEnabled, cloudProviderIds }: SessionSettingsAvailability,
+  { cloudProviderId, model }: AgentSessionSettings,
+  { cloudEnabled, cloudProviders }: SessionSettingsAvailability,
 ): SessionSettingsProblem[] {
   if (!cloudEnabled) return [{ field: 'backend', value: 'cloud' }]
-  return cloudProviderId === undefined || cloudProviderIds.includes(cloudProviderId)
-    ? []
-    : [{ field: 'cloudProvider', value: cloudProviderId }]
+  if (cloudProviderId === undefined) return []
+  const provider = cloudProviders.find(({ id }) => id === cloudProviderId)
+  if (!provider) return [{ field: 'cloudProvider', value: cloudProviderId }]
+  const isListed = model === undefined || provider.models.length === 0 || provider.models.includes(model)
+  return isListed ? [] : [{ field: 'model', value: model }]
 }
 
 function localProblems(

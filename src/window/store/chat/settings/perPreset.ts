@@ -247,7 +247,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
         return service ? [{ backend, isSetUp: service.isSetUp, devices: service.devices }] : []
       }),
       cloudEnabled: world.isCloudOn,
-      cloudProviderIds: useCloudMode().providers.map(({ id }) => id),
+      cloudProviders: useCloudMode().providers.map(({ id, models }) => ({ id, models })),
       embeddingBackend: inference.value.embeddingBackend,
     }
   })
