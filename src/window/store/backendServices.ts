@@ -15,6 +15,7 @@ import { demandSuccess } from '../lib/answers.ts'
 import { connectKernelEventStream } from '../lib/kernel/kernelEventStream.ts'
 import { invalidateBackendAuthToken } from '../lib/loopbackFetch.ts'
 import { readLocalSettings } from '../lib/openingReads.ts'
+import { laterStores } from '../parts/laterStores.ts'
 import { setUpInstallations } from './backends/installations.ts'
 import { setUpLaunchSettings } from './backends/launchSettings.ts'
 import { speechServers } from './backends/speechServers.ts'
@@ -107,7 +108,8 @@ export const useBackendServices = defineStore('backendServices', () => {
     const isInUse = find(serviceName)?.devices.some(({ id, selected }) => selected && id === deviceId)
     await selectDevice(serviceName, deviceId)
     // llama.cpp moves by itself with the next question. To stop it now would cut off what it is writing.
-    const isWriting = serviceName === 'llamacpp-backend' && useOpenChats().isAnswering()
+    const isAgentAtWork = Object.values(laterStores.agentMode?.sessionTurns ?? {}).some(Boolean)
+    const isWriting = serviceName === 'llamacpp-backend' && (useOpenChats().isAnswering() || isAgentAtWork)
     if (isInUse || isWriting || find(serviceName)?.status !== 'running') return
     await stopService(serviceName)
     await startService(serviceName)

@@ -5,7 +5,7 @@ import { useBackendServices } from '../../store/backendServices.ts'
 import { useOpenChats } from '../../store/chat/openChats.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
-import { pretend } from '../../testing/standIns.ts'
+import { pretend, standIn } from '../../testing/standIns.ts'
 import DropDownNew from '../widgets/menu/DropDownNew.vue'
 import DeviceSelector from './DeviceSelector.vue'
 
@@ -46,14 +46,16 @@ test('screen readers hear what the device is for, in the words of the row', () =
 })
 
 test.each([
-  ['a service that runs is started anew', 'running', 'GPU.0', false, ['stopService', 'startService']],
-  ['one at rest stays at rest', 'stopped', 'GPU.0', false, []],
-  ['the device in use unloads nothing', 'running', 'CPU', false, []],
-  ['an answer that is being written goes on', 'running', 'GPU.0', true, []],
-] as const)('picking a device: %s', async (_, status, device, isAnswering, expected) => {
+  ['a service that runs is started anew', 'running', 'GPU.0', null, ['stopService', 'startService']],
+  ['one at rest stays at rest', 'stopped', 'GPU.0', null, []],
+  ['the device in use unloads nothing', 'running', 'CPU', null, []],
+  ['an answer that is being written goes on', 'running', 'GPU.0', 'chat', []],
+  ['so does an agent', 'running', 'GPU.0', 'agent', []],
+] as const)('picking a device: %s', async (_, status, device, working, expected) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { host, list } = open(status)
-  pretend(useOpenChats(), { isAnswering: () => isAnswering })
+  pretend(useOpenChats(), { isAnswering: () => working === 'chat' })
+  standIn({ agentMode: { sessionTurns: working === 'agent' ? { s: { state: 'running' } } : {} } })
   await flushPromises()
   host.calls.length = 0
   list.vm.$emit('change', device)
