@@ -105,10 +105,14 @@ export const useHistorySessions = defineStore('historySessions', () => {
     if (imagePanel && isWorkflowMode(currentMode.value)) imagePanel[SELECTIONS[currentMode.value]] = 'new'
   }
 
-  async function remove(entry: HistoryEntry): Promise<void> {
-    if (entry.kind === 'conversation') conversations.deleteConversation(entry.id)
-    else if (entry.kind === 'agent') await laterStores.agentMode?.deleteSession(entry.id)
-    else laterStores.imagePanel?.deleteImage(entry.id)
+  const removers: Record<HistoryEntry['kind'], (id: string) => unknown> = {
+    conversation: conversations.deleteConversation,
+    agent: (id) => laterStores.agentMode?.deleteSession(id),
+    media: (id) => laterStores.imagePanel?.deleteImage(id),
+  }
+
+  async function remove({ kind, id }: HistoryEntry): Promise<void> {
+    await removers[kind](id)
   }
 
   /** The name lies on the first message. */
