@@ -128,7 +128,7 @@ test('damaged files cost nothing but what is in them, the user is told in their 
       steps: [],
       ...times,
     }),
-  ).toEqual({ success: false, error: 'agent tasks file unreadable' })
+  ).toMatchObject({ success: false, error: 'agent tasks file unreadable' })
   expect(await readFile(join(userData, 'agent-tasks.json'), 'utf8')).toBe(tasks)
   const kept = (folder: string) =>
     Object.fromEntries(

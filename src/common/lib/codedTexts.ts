@@ -160,6 +160,7 @@ export const ENGLISH = {
   'preferences/unreadable': "Your preferences can't be read, so the defaults are used. Their file is kept: {path}",
   'conversation/unreadable': "One conversation can't be read. Its file is kept: {path}",
   'conversations/unreadable': "{count} conversations can't be read. Their files are kept in {folder}",
+  'tasks/unreadable': "The saved agents can't be read, and none can be saved. Mend or remove this file: {path}",
   'session/unreadable': "One agent session can't be read. Its file is kept: {path}",
   'media/unreadable': "One entry of the gallery can't be read. Its file is kept: {path}",
   'media/many-unreadable': "{count} entries of the gallery can't be read. Their files are kept in {folder}",

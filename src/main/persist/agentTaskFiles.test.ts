@@ -58,7 +58,10 @@ test.each(['not json', { schemaVersion: 1, tasks: [{ ...task('a'), steps: 'text'
       () => files.settleTaskRunsOnQuit('quit'),
     ]
     for (const attempt of attempts) {
-      await expect(attempt()).rejects.toThrow('agent tasks file unreadable')
+      await expect(attempt()).rejects.toMatchObject({
+        message: 'agent tasks file unreadable',
+        coded: { code: 'tasks/unreadable', values: { path: data.path('agent-tasks.json') } },
+      })
     }
     expect(await data.text('agent-tasks.json')).toBe(before)
   },

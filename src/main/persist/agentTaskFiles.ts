@@ -3,10 +3,11 @@
  * every other Task. And once the application ends, the window, which still lives, can no longer change a run's state.
  */
 import { z } from 'zod'
+import type { CodedText } from '../../common/lib/codedTexts.ts'
 import { AgentTaskSchema, type AgentTask } from '../../common/types/agent.ts'
 import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Found } from './kit/fileChanges.ts'
-import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
+import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
 import { getAgentTasksDemoFile, getAgentTasksFile } from './userDataPaths.ts'
 
@@ -29,6 +30,12 @@ export function createAgentTaskFiles(deps: StoreDeps) {
   })
 
   let areRunsSealed = false
+
+  function tasksOf(found: Found<AgentTasksFile>): AgentTask[] {
+    if (found.status !== 'unreadable') return found.status === 'missing' ? [] : found.document.tasks
+    const coded: CodedText = { code: 'tasks/unreadable', values: { path: side.placeToRead().path } }
+    throw Object.assign(new Error(UNREADABLE), { coded })
+  }
 
   async function readAgentTasks(): Promise<AgentTask[]> {
     return tasksOf(await tasksFile.read())
@@ -80,11 +87,6 @@ export function createAgentTaskFiles(deps: StoreDeps) {
     settleTaskRunsOnQuit,
     wipeDemo: side.wipeDemo,
   }
-}
-
-function tasksOf(found: Found<AgentTasksFile>): AgentTask[] {
-  assertReadable(found, UNREADABLE)
-  return found.status === 'missing' ? [] : found.document.tasks
 }
 
 function toFile(tasks: AgentTask[]): AgentTasksFile {

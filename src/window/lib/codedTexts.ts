@@ -114,6 +114,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'conversations/unreadable': 'STORED_CONVERSATIONS_UNREADABLE',
   'media/unreadable': 'STORED_MEDIA_UNREADABLE',
   'media/many-unreadable': 'STORED_MEDIA_MANY_UNREADABLE',
+  'tasks/unreadable': 'STORED_TASKS_UNREADABLE',
   'session/unreadable': 'STORED_SESSION_UNREADABLE',
   'sessions/unreadable': 'STORED_SESSIONS_UNREADABLE',
   'mcp/no-program': 'MCP_NO_PROGRAM',

@@ -4,7 +4,9 @@
  */
 import { shallowRef } from 'vue'
 import type { AgentTask } from '../../../../common/types/agent.ts'
+import type { IpcFail } from '../../../../common/types/rows.ts'
 import { answerOf } from '../../../lib/answers.ts'
+import { explain } from '../../../lib/codedTexts.ts'
 import { t, type MessageKey } from '../../../lib/texts.ts'
 import { useErrors } from '../../errors.ts'
 
@@ -14,26 +16,26 @@ export function setUpTaskList() {
   const tasks = shallowRef<readonly AgentTask[]>([])
   const find = (id: string) => tasks.value.find((task) => task.id === id)
 
-  function report(code: string, key: MessageKey, error: string, severity: 'warning' | 'error' = 'error'): void {
-    useErrors().report(new Error(error), {
+  function report(code: string, key: MessageKey, refusal: IpcFail, severity: 'warning' | 'error' = 'error'): void {
+    useErrors().report(new Error(refusal.error), {
       category: 'backend',
       code,
       severity,
       surface: 'toast',
-      userMessage: t(key),
+      userMessage: refusal.coded ? explain(refusal) : t(key),
     })
   }
 
   async function read(): Promise<boolean> {
     const answer = await answerOf(hostApi.agentMode.readTasks())
     if (answer.success) tasks.value = answer.tasks
-    else report('agent-tasks/read-failed', 'AGENT_TASK_READ_FAILED', answer.error, 'warning')
+    else report('agent-tasks/read-failed', 'AGENT_TASK_READ_FAILED', answer, 'warning')
     return answer.success
   }
 
   async function write(task: AgentTask): Promise<boolean> {
     const answer = await answerOf(hostApi.agentMode.saveTask(task))
-    if (!answer.success) report('agent-tasks/save-failed', 'AGENT_TASK_SAVE_FAILED', answer.error)
+    if (!answer.success) report('agent-tasks/save-failed', 'AGENT_TASK_SAVE_FAILED', answer)
     return answer.success
   }
 
@@ -65,7 +67,7 @@ export function setUpTaskList() {
   async function remove(id: string): Promise<boolean> {
     const answer = await answerOf(hostApi.agentMode.deleteTask(id))
     if (answer.success) tasks.value = tasks.value.filter((task) => task.id !== id)
-    else report('agent-tasks/delete-failed', 'AGENT_TASK_DELETE_FAILED', answer.error)
+    else report('agent-tasks/delete-failed', 'AGENT_TASK_DELETE_FAILED', answer)
     return answer.success
   }
 
