@@ -96,7 +96,7 @@ test('damaged files cost nothing but what is in them, the user is told in their 
   for (const text of [
     'Einige Einstellungen in settings.json sind unbrauchbar und haben ihre Standardwerte: huggingfaceEndpoint. Die Datei',
     'Die Datei mit Ihren Modellordnern ist nicht lesbar, deshalb gelten die Standardordner',
-    'Ihre Vorlieben sind nicht lesbar',
+    'Ihre persönlichen Einstellungen sind nicht lesbar',
     'Eine Unterhaltung ist nicht lesbar',
     'Dokumente',
   ])
