@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { hum } from '../../../../tests/fakes/sound.ts'
+import { hum, secondsOf } from '../../../../tests/fakes/sound.ts'
+import { base64ToBytes, bytesToBase64 } from '../../../common/lib/base64.ts'
 import { writeWav } from '../../../common/lib/speech/writeWav.ts'
 import type { UploadAnswer, UploadRequest } from '../../../common/types/rows/uploads.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
@@ -184,6 +185,15 @@ test('a format that the server refuses is asked for once more as WAV', async () 
   await expect(synthesizeSpeech('Hi', voice)).rejects.toThrow('Out of memory')
   expect(host.callsOf('synthesizeSpeech')).toHaveLength(3)
   expect(formats).toEqual(['opus', 'wav'])
+})
+
+test('a text that is too long for its service is made in pieces, and is one sound', async () => {
+  const file = bytesToBase64(hum({ seconds: 1 }))
+  host.answer({ synthesizeSpeech: () => ({ success: true, dataBase64: file, mediaType: 'audio/wav' }) })
+  const voice = { baseURL: 'http://127.0.0.1:8080/v1', model: 'tts-1', voice: '', apiKey: '' }
+  const { dataBase64 } = await synthesizeSpeech('The keeper counts the ships. '.repeat(260), voice, 'opus')
+  const sent = host.callsOf('synthesizeSpeech').map(([{ input }]) => input.length <= 4096)
+  expect([sent, secondsOf(base64ToBytes(dataBase64))]).toEqual([[true, true], 2])
 })
 
 test.each([

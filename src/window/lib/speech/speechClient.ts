@@ -2,8 +2,10 @@
  * Has a text spoken by an OpenAI-compatible server. The main process makes the request: many of these servers don't answer
  * the question that a browser asks first.
  */
-import { base64ToBytes } from '../../../common/lib/base64.ts'
+import { base64ToBytes, bytesToBase64 } from '../../../common/lib/base64.ts'
+import { joinWav } from '../../../common/lib/speech/joinWav.ts'
 import type { SpeechSynthesisRequest } from '../../../common/types/chat.ts'
+import { cutText } from './cutText.ts'
 
 export interface SpeechEndpoint {
   /** Ends in the version, such as `/v1`. */
@@ -22,13 +24,28 @@ interface SpokenAudio {
   mediaType: string
 }
 
-/** Not every server offers the other formats, so those are tried once more as WAV. */
+/** In letters. Well-known services refuse more than 4,096. */
+const LONGEST = 4000
+
+/** A long text is made in pieces, which only WAV files join. */
 export async function synthesizeSpeech(
   text: string,
-  { baseURL, model, voice, apiKey, prepareText }: SpeechEndpoint,
+  endpoint: SpeechEndpoint,
+  format?: SpeechFormat,
+): Promise<SpokenAudio> {
+  const pieces = cutText(endpoint.prepareText?.(text) ?? text, LONGEST)
+  if (pieces.length <= 1) return synthesizePiece(pieces[0] ?? text, endpoint, format)
+  const files: Uint8Array[] = []
+  for (const piece of pieces) files.push(base64ToBytes((await synthesizePiece(piece, endpoint)).dataBase64))
+  return { dataBase64: bytesToBase64(joinWav(files)), mediaType: 'audio/wav' }
+}
+
+/** Not every server offers the other formats, so those are tried once more as WAV. */
+async function synthesizePiece(
+  input: string,
+  { baseURL, model, voice, apiKey }: SpeechEndpoint,
   format: SpeechFormat = 'wav',
 ): Promise<SpokenAudio> {
-  const input = prepareText?.(text) ?? text
   const request = { baseURL, model, input, ...(voice && { voice }), ...(apiKey && { apiKey }) }
   const answer = await hostApi.synthesizeSpeech({ ...request, format })
   if (answer.success) return answer

@@ -427,6 +427,18 @@ test('an answer is read aloud without its marks; the next one silences it at onc
   expect(playing()).toEqual([false, false])
 })
 
+test('of a long answer the next minute is made while one is heard', async () => {
+  const { speech, playing } = await openPlayback()
+  await speech.speak('The keeper counts the ships. '.repeat(60))
+  await flushPromises()
+  expect([host.callsOf('synthesizeSpeech').length, playing()]).toEqual([2, [true]])
+  FakeAudio.all[0]!.dispatchEvent(new Event('ended'))
+  await flushPromises()
+  expect([speech.isSpeaking, playing()]).toEqual([true, [false, true]])
+  FakeAudio.all[1]!.dispatchEvent(new Event('ended'))
+  expect(speech.isSpeaking).toBe(false)
+})
+
 test('what comes after a stop is neither heard nor reported', async () => {
   const { promise, resolve } = Promise.withResolvers<{ success: false; error: string }>()
   const { speech, playing } = await openPlayback({ synthesizeSpeech: () => promise })

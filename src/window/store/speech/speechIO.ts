@@ -11,6 +11,7 @@ import type { ChatAskPhase, SpeechClipPayload, SpeechVoiceSelection } from '../.
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { demandSuccess } from '../../lib/answers.ts'
 import { explain } from '../../lib/codedTexts.ts'
+import { cutText } from '../../lib/speech/cutText.ts'
 import type { OnProgress } from '../../lib/speech/followProgress.ts'
 import { createPlayer } from '../../lib/speech/player.ts'
 import { Unreachable } from '../../lib/speech/reach.ts'
@@ -28,6 +29,9 @@ import { useTextToSpeech } from './textToSpeech.ts'
 
 /** Callers tell by it that no engine can serve. */
 export const NO_TRANSCRIPTION_ENDPOINT = 'Speech To Text is not available (no KSRV server or fallback configured).'
+
+/** Of speech, in letters: nobody wants to wait until all of an answer is made. */
+const A_MINUTE = 1000
 
 interface SynthesizeClipRequest {
   text: string
@@ -201,7 +205,8 @@ export const useSpeechIO = defineStore('speechIO', () => {
   const speakingMessageId = ref<string>()
   /** The prompt was spoken, so its answer may be. Set by the microphone, cleared by whoever reads the answer. */
   const pendingVoiceTurn = ref(false)
-  const player = createPlayer(() => stopSpeaking())
+  const player = createPlayer(() => goOn())
+  let goOn = () => {}
   /** What comes for an older one has been stopped, or replaced. */
   let generation = 0
 
@@ -212,18 +217,22 @@ export const useSpeechIO = defineStore('speechIO', () => {
     const mine = generation
     preparingSpeech.value = true
     speakingMessageId.value = messageId
+    const [first, ...others] = cutText(text, A_MINUTE)
+    await playPiece(makeSpeech(first!), others, mine)
+  }
+
+  /** While it is heard, the next one is made. Settles when it is heard. */
+  async function playPiece(made: Promise<SpeechClipPayload>, others: string[], mine: number): Promise<void> {
     try {
-      const clip = await synthesizeFast({ text })
+      const { audioBase64, mediaType } = await made
       if (mine !== generation) return
-      if (!clip) {
-        throw createAppError({
-          category: 'inference',
-          code: 'inference/tts-unavailable',
-          userMessage: t('SPEECH_TTS_UNAVAILABLE'),
-        })
-      }
+      const [following, ...rest] = others
+      const next = following === undefined ? undefined : makeSpeech(following)
+      // Told when it is its turn.
+      next?.catch(() => {})
+      goOn = () => (next ? void playPiece(next, rest, mine) : stopSpeaking())
       isSpeaking.value = true
-      await player.play(toObjectUrl({ dataBase64: clip.audioBase64, mediaType: clip.mediaType }))
+      await player.play(toObjectUrl({ dataBase64: audioBase64, mediaType }))
       if (mine === generation) preparingSpeech.value = false
     } catch (failure) {
       if (mine !== generation) return
@@ -234,6 +243,16 @@ export const useSpeechIO = defineStore('speechIO', () => {
         userMessage: t('SPEECH_PLAY_FAILED', { error: explain(failure) }),
       })
     }
+  }
+
+  async function makeSpeech(text: string): Promise<SpeechClipPayload> {
+    const clip = await synthesizeFast({ text })
+    if (clip) return clip
+    throw createAppError({
+      category: 'inference',
+      code: 'inference/tts-unavailable',
+      userMessage: t('SPEECH_TTS_UNAVAILABLE'),
+    })
   }
 
   function stopSpeaking(): void {
