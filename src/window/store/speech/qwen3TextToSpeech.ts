@@ -118,19 +118,26 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
     await client.load(mode)
   }
 
-  async function synthesize(
-    request: Qwen3TtsRequest,
-    signal?: AbortSignal,
-    onProgress?: OnProgress,
-  ): Promise<Qwen3TtsSynthesizeResult> {
-    const { text, speaker, designNewVoice = false } = request
+  /** Which voice speaks, and what it is made from in the end. */
+  function planFor(request: Omit<Qwen3TtsRequest, 'text'>) {
     const named = request.voiceName ? demandVoice(request.voiceName) : undefined
     const mode = named ? 'voice_design' : (request.mode ?? defaultMode.value)
     const isDesigned = mode === 'voice_design'
     // The voice that is chosen in the settings counts, whatever description came along.
     const voice = named ?? (isDesigned && defaultVoiceName.value ? resolveVoice(defaultVoiceName.value) : undefined)
+    const clonedFile = isDesigned && !request.designNewVoice ? voice?.previewFilePath : undefined
+    const finalMode: Qwen3TtsSynthesisMode = clonedFile ? 'voice_clone' : mode
+    return { named, mode, isDesigned, voice, clonedFile, finalMode }
+  }
+
+  async function synthesize(
+    request: Qwen3TtsRequest,
+    signal?: AbortSignal,
+    onProgress?: OnProgress,
+  ): Promise<Qwen3TtsSynthesizeResult> {
+    const { text, speaker } = request
+    const { named, mode, isDesigned, voice, clonedFile, finalMode } = planFor(request)
     const instruct = named?.instruct ?? request.instruct ?? (isDesigned ? defaultInstruct.value : undefined)
-    const clonedFile = isDesigned && !designNewVoice ? voice?.previewFilePath : undefined
     const label = resolveTtsSpeakerLabel({
       mode,
       voiceName: request.voiceName || (isDesigned ? defaultVoiceName.value : ''),
@@ -140,7 +147,6 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
       defaultSpeaker: defaultSpeaker.value,
     })
     const impliedSeed = () => (voice ? seedForVoice(voice) : instruct ? stableVoiceSeed('', instruct) : undefined)
-    const finalMode = clonedFile ? 'voice_clone' : mode
 
     await ensureModelInstalled(finalMode)
     await ensureBackendRunning()
@@ -262,6 +268,8 @@ export const useQwen3TextToSpeech = defineStore(SECTION, () => {
     restartForDownloadedModel,
     isModelLoaded,
     ensureModelLoaded,
+    /** Its model is the one that speaks. A saved voice is a description, but mostly spoken from its recording. */
+    modeFor: (voice: Omit<Qwen3TtsRequest, 'text'> = {}) => planFor(voice).finalMode,
     synthesize,
     resolveVoice,
     savePreview,

@@ -278,6 +278,10 @@ test('a saved voice speaks as in its recording; one without is drawn again from 
     'voice_clone',
     ['loading-model', 'generating'],
   ])
+  // Gigabytes that don't speak in the end stay on the disk.
+  expect(net.requests.filter(({ path }) => path === '/api/load').map(({ body }) => body)).toEqual([
+    { mode: 'voice_clone' },
+  ])
   await speech.synthesizeClip({ text: 'Hi', voice: { voiceName: 'Newer' } })
   await speech.synthesizeClip({ text: 'Hi', voice: { voiceName: 'Old' } })
   await speech.synthesizeClip({ text: 'Hi', voice: { speaker: 'Eric' } })

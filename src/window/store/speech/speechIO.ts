@@ -105,7 +105,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
 
   async function missingSynthesisModels(): Promise<DownloadModelParam[]> {
     if (speaking.selectedEngine === 'qwen3' && qwen3.isBackendSetUp)
-      return models.getMissingQwenTtsModels([modelRepoForMode(qwen3.defaultMode)])
+      return models.getMissingQwenTtsModels([modelRepoForMode(qwen3.modeFor())])
     if (speaking.selectedEngine === 'kokoro' && speaking.isKokoroAvailable)
       return models.getMissingSpeechModel(SPEECHT5_MODEL_NAME)
     return []
@@ -130,7 +130,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
 
   async function synthesizeClipUnattended(request: SynthesizeClipRequest): Promise<SpeechClipPayload | undefined> {
     if (speaking.selectedEngine !== 'qwen3') return synthesizeFast(request)
-    const isReady = qwen3.isBackendSetUp && (await qwen3.isModelInstalled())
+    const isReady = qwen3.isBackendSetUp && (await qwen3.isModelInstalled(qwen3.modeFor(request.voice)))
     return isReady ? synthesizeWithQwen3(request) : undefined
   }
 
@@ -143,8 +143,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
   }: SynthesizeClipRequest): Promise<SpeechClipPayload> {
     const { rememberAsDefault, ...wanted } = voice
     if (rememberAsDefault) qwen3.applyUserVoicePreference(voice)
-    // A saved voice is a description, whatever it is spoken with in the end.
-    const mode = voice.voiceName ? 'voice_design' : voice.mode
+    const mode = qwen3.modeFor(wanted)
     onPhase?.('loading-model')
     if (!(await qwen3.isModelLoaded(mode))) await qwen3.ensureModelLoaded(mode)
     onPhase?.('generating')
@@ -175,7 +174,7 @@ export const useSpeechIO = defineStore('speechIO', () => {
   function speechToolModels(): { synthesizeTextToSpeech?: SpeechModelRef; transcribeAudio?: SpeechModelRef } {
     const { effectiveSttEngine, selectedKsrvModel, selectedStandaloneModel } = listening
     const heard = { whisper: selectedKsrvModel, standalone: selectedStandaloneModel, external: undefined }
-    const spoken = { qwen3: modelRepoForMode(qwen3.defaultMode), kokoro: SPEECHT5_MODEL_NAME, external: undefined }
+    const spoken = { qwen3: modelRepoForMode(qwen3.modeFor()), kokoro: SPEECHT5_MODEL_NAME, external: undefined }
     const reference = (repo: string | undefined, type: string) =>
       repo ? { repo_id: repo, type, backend: 'karvex' as const } : undefined
     return {
