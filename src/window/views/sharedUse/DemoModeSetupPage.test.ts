@@ -3,9 +3,13 @@ import { expect, test } from 'vitest'
 import { CLASSROOM_OPTIONS, TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import { verifyDemoPasscode } from '../../../common/lib/sharedUse/passcode.ts'
 import type { SharedUsePresetEntry } from '../../../common/types/sharedUse.ts'
+import { useBackendServices } from '../../store/backendServices.ts'
 import { useSetupWizard } from '../../store/setup/setupWizard.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
+import type { Answers } from '../../testing/hostApi.ts'
 import '../../testing/partTexts.ts'
+import { asFiles, comfyPreset } from '../../testing/presets.ts'
+import { service } from '../../testing/services.ts'
 import DemoModeSetupPage from './DemoModeSetupPage.vue'
 
 const preset = (name: string, category: string, hasSafetyNode = true): SharedUsePresetEntry => ({
@@ -23,8 +27,13 @@ const PRESETS = [
 
 let page: VueWrapper
 
-async function open({ enabling = true, presets = async () => PRESETS } = {}) {
-  freshWindow({ 'demoMode:listPresets': presets })
+interface Opening extends Answers {
+  enabling?: boolean
+  presets?: () => Promise<SharedUsePresetEntry[]>
+}
+
+async function open({ enabling = true, presets = async () => PRESETS, ...answers }: Opening = {}) {
+  freshWindow({ 'demoMode:listPresets': presets, ...answers })
   const wizard = useSetupWizard()
   wizard.openDemoModeSetup(enabling)
   page = mount(DemoModeSetupPage)
@@ -128,4 +137,16 @@ test('the way back leaves everything as it was', async () => {
   await tick('demo-kiosk').setValue(false)
   await page.findAll('button').at(-2)!.trigger('click')
   expect([wizard.wizardPage, wizard.demoModeDraft, wizard.demoModeSetupEnabling]).toEqual(['main', null, false])
+})
+
+test('a preset that this computer cannot have isn’t offered to visitors', async () => {
+  await open({
+    getServices: () => [service('comfyui-backend')],
+    reloadPresets: () =>
+      asFiles(comfyPreset('Pro Image', { requiresService: 'karvex-backend' }), comfyPreset('Raw Image')),
+  })
+  await useBackendServices().hydrateFromMain()
+  await flushPromises()
+  const names = page.findAll('[id^=demo-preset-create-images-]').map((box) => box.attributes('id')!.split('-').at(-1))
+  expect(names).toEqual(['Raw Image'])
 })
