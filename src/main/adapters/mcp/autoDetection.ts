@@ -85,7 +85,7 @@ function withDetected(servers: McpServers, rule: AutoDetectRule, found: ProgramE
   return isOwn && existing.command !== found.command ? { ...existing, ...found } : undefined
 }
 
-async function readRegistryDefaultString(
+export async function readRegistryDefaultString(
   hive: 'HKCU' | 'HKLM',
   key: string,
   program = 'reg.exe',
@@ -93,7 +93,8 @@ async function readRegistryDefaultString(
   try {
     const query = ['query', `${hive}\\${key}`, '/ve']
     const { stdout } = await runCommand(program, query, { timeoutMs: REGISTRY_TIMEOUT_MS })
-    return /^[ \t]*\(Default\)[ \t]+REG_(?:EXPAND_)?SZ[ \t]+(.*\S)[ \t\r]*$/m.exec(stdout)?.[1]
+    // Its name is in the language of Windows.
+    return /^[ \t]*\([^)]+\)[ \t]+REG_(?:EXPAND_)?SZ[ \t]+(.*\S)[ \t\r]*$/m.exec(stdout)?.[1]
   } catch {
     return undefined
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { McpServerConfig } from '../../../common/types/mcp.ts'
-import { detectAndRegisterAutoMcpServers, oskirRule } from './autoDetection.ts'
+import { detectAndRegisterAutoMcpServers, oskirRule, readRegistryDefaultString } from './autoDetection.ts'
 import { createMcpConfigFile } from './configFile.ts'
 
 const log = { info() {}, warn() {}, error() {} }
@@ -81,6 +81,19 @@ describe("the computer maker's own server", () => {
     const entry: McpServerConfig = { type: 'stdio', displayName: 'Oskir MCP', command: found }
     expect(stored()).toEqual({ mcpServers: { 'oskir-mcp-server': entry } })
   })
+
+  test.skipIf(process.platform === 'win32').each(['(Default)', '(Standard)', '(par défaut)'])(
+    'is found where its registry value is called %s',
+    async (name) => {
+      const reg = join(temporaryFolder(), 'reg')
+      writeFileSync(
+        reg,
+        `#!/bin/sh\ncat <<'END'\n\nHKEY_CURRENT_USER\\Software\n    ${name}    REG_SZ    ${found}\n\nEND\n`,
+        { mode: 0o755 },
+      )
+      expect(await readRegistryDefaultString('HKCU', 'Software', reg)).toBe(found)
+    },
+  )
 
   test.each([
     [found.replace('2.0', '1.9').toUpperCase(), found],

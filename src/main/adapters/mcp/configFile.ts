@@ -19,6 +19,9 @@ interface Document {
   [other: string]: unknown
 }
 
+/** People write the keys of their servers into it. */
+const KEYS_MODE = 0o600
+
 export function createMcpConfigFile({ getMcpConfigPath, log }: { getMcpConfigPath(): string; log: Log }) {
   const info = (message: string) => log.info(message, 'mcp')
 
@@ -37,7 +40,7 @@ export function createMcpConfigFile({ getMcpConfigPath, log }: { getMcpConfigPat
   }
 
   function write(document: Document, mcpServers: McpServers) {
-    replaceFileSync(getMcpConfigPath(), JSON.stringify({ ...document, mcpServers }, null, 2))
+    replaceFileSync(getMcpConfigPath(), JSON.stringify({ ...document, mcpServers }, null, 2), KEYS_MODE)
   }
 
   function readWith(id: string): Document {
