@@ -15,6 +15,7 @@ const SIGNATURES: { mimeType: string; isAt(bytes: Buffer): boolean }[] = [
     mimeType: 'image/webp',
     isAt: (bytes) => bytes.toString('latin1', 0, 4) === 'RIFF' && bytes.toString('latin1', 8, 12) === 'WEBP',
   },
+  { mimeType: 'image/avif', isAt: (bytes) => /^ftypavi[fs]$/.test(bytes.toString('latin1', 4, 12)) },
   {
     mimeType: 'image/bmp',
     // A table may begin with “BMI”; no text has zeros there.

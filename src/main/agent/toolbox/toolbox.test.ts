@@ -419,6 +419,8 @@ test('pictures reach the model small and in a format that it reads', async () =>
   expect(await use('read', { path: 'huge.png' })).toContain('[image/png]')
   expect(process.memoryUsage().rss - before).toBeLessThan(500_000_000)
   expect(await use('read', { path: 'wide.bmp' })).toContain('[image/png]')
+  await huge.resize(20, 20).avif().toFile(join(workspace, 'small.avif'))
+  expect(await use('read', { path: 'small.avif' })).toContain('[image/png]')
   expect(await use('read', { path: 'broken.png' })).toContain('re-save it as a plain PNG or JPEG')
 })
 
