@@ -78,17 +78,27 @@ async function hasSearchService(): Promise<boolean> {
 
 async function mcpTools(): Promise<ChatToolSpec[]> {
   const servers = await attempt('Failed to list MCP servers:', () => hostApi.mcp.listServers())
-  const tools = await Promise.all((servers ?? []).map((server) => soon(toolsOfServer(server))))
+  const tools = await Promise.all((servers ?? []).map((server) => soon(server.id, toolsOfServer(server))))
   return tools.flat()
 }
 
 /** The turn goes on without the tools of a server that takes longer to name them. */
 const LONGEST_WAIT_MS = 3000
 
-function soon(tools: Promise<ChatToolSpec[]>): Promise<ChatToolSpec[]> {
+/** Servers that a turn has waited for in vain: the next ones don't, until they are there. */
+const late = new Set<string>()
+
+function soon(id: string, tools: Promise<ChatToolSpec[]>): Promise<ChatToolSpec[]> {
   return new Promise((resolve) => {
-    const timer = setTimeout(() => resolve([]), LONGEST_WAIT_MS)
-    void tools.then(resolve).finally(() => clearTimeout(timer))
+    const giveUp = () => {
+      late.add(id)
+      resolve([])
+    }
+    const timer = setTimeout(giveUp, late.has(id) ? 0 : LONGEST_WAIT_MS)
+    void tools.then(resolve).finally(() => {
+      clearTimeout(timer)
+      late.delete(id)
+    })
   })
 }
 
