@@ -94,7 +94,8 @@ async function connectBy(
       return await client.request({ method, params }, anything, limits)
     } catch (error) {
       const reason = hasForgotten(error) ? failure('mcp/forgotten') : whyUnreachable(error, config)
-      if (reason === undefined) throw error
+      // The program's last words, when that is why nobody answers.
+      if (reason === undefined) throw transport.ending ?? error
       lose(reason)
       throw reason
     }

@@ -39,6 +39,33 @@ test.each([
     ),
   ],
   [
+    'a server for a newer Node.js',
+    lines(
+      'npm warn EBADENGINE Unsupported engine {',
+      "npm warn EBADENGINE   package: 'files-mcp@0.2.38',",
+      "npm warn EBADENGINE   required: { node: '>=22.12.0' },",
+      "npm warn EBADENGINE   current: { node: 'v20.20.2', npm: '10.8.2' }",
+      'npm warn EBADENGINE }',
+      'npm warn deprecated glob@7.2.3: Glob versions prior to v9 are no longer supported',
+    ),
+    lines('Unsupported engine {', "required: { node: '>=22.12.0' },", "current: { node: 'v20.20.2', npm: '10.8.2' }"),
+  ],
+  [
+    'a server for a newer Python',
+    lines(
+      '  × No solution found when resolving tool dependencies:',
+      '  ╰─▶ Because the current Python version (3.11.7) does not satisfy Python>=3.12 and notes-mcp==0.3.0 depends on',
+      '      Python>=3.12, we can conclude that notes-mcp==0.3.0 cannot be used.',
+      '      And because only notes-mcp<=0.3.0 is available, we can conclude that all versions cannot be used.',
+      '      And because you require notes-mcp, we can conclude that your requirements are unsatisfiable.',
+    ),
+    lines(
+      'Because the current Python version (3.11.7) does not satisfy Python>=3.12 and notes-mcp==0.3.0 depends on',
+      'Python>=3.12, we can conclude that notes-mcp==0.3.0 cannot be used.',
+      'And because only notes-mcp<=0.3.0 is available, we can conclude that all versions cannot be used.',
+    ),
+  ],
+  [
     'npm without a network',
     lines(
       'npm error code ECONNREFUSED',

@@ -18,8 +18,8 @@ const SAYS_NOTHING = [
   /^npm (?:warn|notice)/i,
   /^(?:Downloading|Downloaded|Building|Built|Installed|Resolved|Prepared) /,
 ]
-/** `AttributeError: …`, `error: …`, `[ERROR] …`, `404 Not Found` */
-const REASON = /^(?:\[?\w*(?:error|exception)\b\]?[:\s]|404 not found)/i
+/** `AttributeError: …`, `error: …`, `[ERROR] …`, `404 Not Found`, `Because the current Python version (3.11.7) does not satisfy …` */
+const REASON = /^(?:\[?\w*(?:error|exception)\b\]?[:\s]|404 not found|because the current python version)/i
 const PYTHON = /^(?:[+|\s]*)?Traceback \(most recent call last\)/m
 
 /** At most three lines; nothing for a program that was silent. */
@@ -27,7 +27,7 @@ export function reasonIn(output: string): string {
   const plain = stripVTControlCharacters(output)
   const lines = plain
     .split(/\r?\n/)
-    .map((line) => line.replace(/^npm (?:error|ERR!) ?/, '').trim())
+    .map((line) => line.replace(/^npm (?:error|ERR!|warn EBADENGINE) ?|^\W+(?=Because )/i, '').trim())
     .filter((line) => isReason(line) || !SAYS_NOTHING.some((nothing) => nothing.test(line)))
   const start = PYTHON.test(plain) ? lines.findLastIndex(isReason) : lines.findIndex(isReason)
   return (start < 0 ? lines.slice(-SHOWN_LINES) : lines.slice(start, start + SHOWN_LINES)).join('\n')

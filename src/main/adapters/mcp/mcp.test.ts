@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -84,7 +85,7 @@ test('a server that dies in the middle of a call fails that call, and starts aga
   })
   expect(await mcp.invokeMcpServerTool('odd', 'exit', {})).toMatchObject({
     isError: true,
-    content: [{ text: expect.stringMatching(/^Failed to call MCP tool exit: /) }],
+    content: [{ text: 'Failed to call MCP tool exit: The server has ended with code 1' }],
   })
   await expect
     .poll(() => told.at(-1))
@@ -178,6 +179,26 @@ test.each<[string, behaviour: Parameters<typeof uv.behave>[0], more: object, sta
   // What has helped is done at once.
   expect(uv.calls()[before + 2]).toMatchObject(more)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a server of npx takes what is on the disk, and has patience only for what isn’t',
+  async () => {
+    const npx = join(temporaryFolder(), 'npx')
+    const starts = `${npx}.txt`
+    const serverOf = (isThere: boolean) => `#!/bin/sh
+      echo "$*" >> ${starts}
+      ${isThere} || [ "$1" = -y ] || { echo 'npm error code ECONNRESET' >&2; exit 1; }
+      exec ${process.execPath} ${misbehaving}`
+    servers.npx = { command: npx, args: ['-y', 'files-mcp'] }
+    for (const isThere of [false, true]) {
+      writeFileSync(npx, serverOf(isThere), { mode: 0o755 })
+      expect(await mcp.startMcpServer('npx')).toEqual({ state: 'running' })
+      await mcp.stopMcpServer('npx')
+    }
+    const impatient = '--fetch-retries=0 -y files-mcp'
+    expect(readFileSync(starts, 'utf8')).toBe(`${impatient}\n-y files-mcp\n${impatient}\n`)
+  },
+)
 
 test('servers of uvx write where their user looks for files', async () => {
   uv.behave({})

@@ -60,7 +60,8 @@ export async function startProgram<Connection>(
     const server = createServerProcess(id, place, { log, onFetching: limit.noteFetching })
     try {
       const connection = await connect(server, limit.signal)
-      if (more.length > 0) secondStarts.set(id, more)
+      const kept = more.filter(({ isForOnce }) => !isForOnce)
+      if (kept.length > 0) secondStarts.set(id, kept)
       return connection
     } catch (error) {
       if (limit.signal.aborted) throw error
@@ -74,7 +75,10 @@ export async function startProgram<Connection>(
       if (!next) throw firstFailure && wasInVain(server.output) ? firstFailure : error
       firstFailure ??= error
       more = [...more, next]
-      log.info(`MCP server ${id} did not start; once more with ${JSON.stringify(next.args ?? next.env)}`, 'mcp')
+      log.info(
+        `MCP server ${id} did not start; once more with ${JSON.stringify(next.args ?? next.env ?? 'patience')}`,
+        'mcp',
+      )
     } finally {
       limit.end()
     }

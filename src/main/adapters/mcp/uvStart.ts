@@ -1,6 +1,7 @@
 /**
- * How servers of `uv` and `uvx` start. Both are the application's own, so that the user needs neither. uv asks its index at
- * every start, and servers name the packages they need too loosely; what goes wrong for that alone is tried once more.
+ * How servers of `uv`, `uvx` and `npx` start. The first two are the application's own, so that the user needs neither. All ask
+ * an index at every start, and servers name the packages they need too loosely; what goes wrong for that alone is tried once
+ * more.
  */
 import { readdirSync } from 'node:fs'
 import { basename, delimiter, join, win32 } from 'node:path'
@@ -22,7 +23,10 @@ export function mayStandAnywhere(config: McpServerConfig): boolean {
 
 /** Another way to start a server, after its program has ended with certain words. */
 export interface SecondStart {
+  of: Launcher[]
   words: RegExp
+  /** The next time it begins as before. */
+  isForOnce?: boolean
   /** Arguments that go before the package that `uvx` runs. */
   args?: string[]
   env?: Record<string, string>
@@ -31,19 +35,30 @@ export interface SecondStart {
 interface StdioCommand {
   command: string
   args: string[]
-  /** Nothing when uv has no part in it. */
-  uv?: 'uv' | 'uvx'
+  /** What fetches and starts it; nothing for a program that is there. */
+  by?: Launcher
 }
+
+type Launcher = 'uv' | 'uvx' | 'npx'
 
 const SECOND_STARTS: SecondStart[] = [
   // No network: all of it may lie on the disk since the last time.
-  { words: /Failed to fetch|error sending request|dns error/i, env: { UV_OFFLINE: '1' } },
+  { of: ['uv', 'uvx'], words: /Failed to fetch|error sending request|dns error/i, env: { UV_OFFLINE: '1' } },
   // Written for the first version of the protocol's package, and run with the second.
   {
+    of: ['uvx'],
     words: /No module named 'mcp\.|cannot import name .+ from 'mcp\b|'(?:Server|FastMCP)' object has no attribute/,
     args: ['--with', 'mcp<2'],
   },
+  // Now with its own patience, for what isn't on the disk yet.
+  {
+    of: ['npx'],
+    words: /^npm (?:error|ERR!) code (?:E(?:CONN|NOTFOUND|TIMEDOUT|AI_AGAIN)|ERR_SOCKET_TIMEOUT)/m,
+    isForOnce: true,
+  },
 ]
+/** Without a network npm tries for minutes before it takes what is on the disk. */
+const IMPATIENTLY = ['--fetch-retries=0']
 
 /** What uv says when a second start didn't help either. It tells nothing about the server. */
 const IN_VAIN = /No solution found|network was disabled|`UV_OFFLINE`/i
@@ -55,25 +70,26 @@ export function resolveStdioCommand(
   more: readonly SecondStart[] = [],
 ): StdioCommand {
   const program = programOf(command)
-  if (program === 'uv') return { command: uv, args, uv: 'uv' }
+  if (program === 'uv') return { command: uv, args, by: 'uv' }
   if (program === 'uvx') {
-    return { command: uv, args: ['tool', 'run', ...more.flatMap(({ args: extra = [] }) => extra), ...args], uv: 'uvx' }
+    return { command: uv, args: ['tool', 'run', ...more.flatMap(({ args: extra = [] }) => extra), ...args], by: 'uvx' }
   }
+  if (program === 'npx') return { command, args: [...(more.length === 0 ? IMPATIENTLY : []), ...args], by: 'npx' }
   return { command, args }
 }
 
 function programOf(command: string): string {
   const program = process.platform === 'win32' ? win32.basename(command) : basename(command)
-  return program.toLowerCase().replace(/\.exe$/, '')
+  return program.toLowerCase().replace(/\.(?:exe|cmd)$/, '')
 }
 
 export function secondStartAfter(
   output: string,
-  { uv }: StdioCommand,
+  { by }: StdioCommand,
   tried: readonly SecondStart[],
 ): SecondStart | undefined {
   return SECOND_STARTS.find(
-    (start) => uv && !tried.includes(start) && start.words.test(output) && (uv === 'uvx' || !start.args),
+    (start) => by && start.of.includes(by) && !tried.includes(start) && start.words.test(output),
   )
 }
 
