@@ -7,5 +7,6 @@ export async function copyText(text: string): Promise<void> {
     toast.success(t('COM_COPY_SUCCESS_TIP'))
   } catch (error) {
     console.error('[clipboard] The text could not be copied:', error)
+    toast.error(t('COM_COPY_FAILED'))
   }
 }
