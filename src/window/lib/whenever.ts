@@ -10,7 +10,7 @@ export function whenever(condition: () => boolean, run: () => void): void {
   })
 }
 
-/** The same to wait for. */
+/** Fulfilled once the condition holds. */
 export function until(condition: () => boolean): Promise<void> {
   return new Promise((resolve) => whenever(condition, resolve))
 }

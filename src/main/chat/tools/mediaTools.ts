@@ -12,6 +12,7 @@ import type { ChatTurnRequest, MediaAgentRunRequest, MediaAgentRunResult } from 
 import type { ArtifactRunOrigin, MediaAgentEvent } from '../../../common/types/kernel.ts'
 import type { ArtifactRunOwner } from '../../../common/types/lifecycle.ts'
 import type { ComfyToolOutput, MediaToolOutput } from '../../../common/types/message.ts'
+import type { InProcessComfyRequest } from '../../artifact/tools/mediaTool.ts'
 import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { readTimings } from '../answerMetadata.ts'
 import type { ChatTracing } from '../deps.ts'
@@ -21,18 +22,7 @@ import { findTurnSourceImage } from './sourceImage.ts'
 import type { ChatToolBody, ChatToolCall } from './toolSet.ts'
 
 /** A run of a workflow. It doesn't reject for what the run does. */
-export type RunMediaTool = (request: {
-  kind: 'create' | 'edit'
-  args: Record<string, unknown>
-  /** The picture to edit, as a data URI. */
-  source?: string
-  origin: ArtifactRunOrigin
-  owner?: ArtifactRunOwner
-  /** The turn that the call belongs to; without it the run would wait for that turn. */
-  conversationKey?: string
-  keepModelsLoaded?: boolean
-  signal?: AbortSignal
-}) => Promise<ComfyToolOutput>
+export type RunMediaTool = (request: InProcessComfyRequest) => Promise<ComfyToolOutput>
 
 export interface MediaToolDeps extends Pick<Orchestrator, 'runMediaRequest' | 'reclaimPlaceOf'> {
   models: ChatModels

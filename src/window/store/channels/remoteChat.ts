@@ -271,7 +271,7 @@ async function addDocument(key: string, name: string, base64: string): Promise<I
   return useTextInference().addDocumentToRagList(document, key)
 }
 
-/** As those that are attached at the computer. */
+/** Kept where pictures lie that are attached at the computer. */
 async function keepImages(images: RemoteImage[], source: string) {
   const [files, complaints] = [new Array<Picture>(), new Set<string>()]
   for (const [index, { mime, data_base64: content }] of images.entries()) {

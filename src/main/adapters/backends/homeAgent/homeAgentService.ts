@@ -1,6 +1,6 @@
 /**
  * Runs the program that speaks with Telegram, Slack and the browsers of the home network. What is said to it about channels
- * goes by way of channels.ts.
+ * goes by way of homeAgentChannels.ts.
  */
 import { join } from 'node:path'
 import { appDataFolder } from '../../../kernel/files/appDataFolder.ts'

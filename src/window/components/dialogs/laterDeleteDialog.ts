@@ -2,4 +2,4 @@
 import { defineAsyncComponent } from 'vue'
 import { withTexts } from '../../parts/loadParts.ts'
 
-export const LaterDeleteDialog = defineAsyncComponent(withTexts('history', () => import('./DeleteEntryDialog.vue')))
+export const LaterDeleteDialog = defineAsyncComponent(withTexts('history', () => import('./DeleteDialog.vue')))
