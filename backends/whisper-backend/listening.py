@@ -54,10 +54,14 @@ class Listener:
         """`spoken` are the languages of the user, such as "es", his first one first."""
         pieces = spoken_pieces(sound, lambda _: tell(0))
         texts: list[str] = []
-        while len(texts) < len(pieces):
-            some = pieces[len(texts) : len(texts) + AT_ONCE]
-            self._go_on = lambda: tell(len(texts) / len(pieces))
-            texts += self._write_pieces(some, spoken)
+        try:
+            while len(texts) < len(pieces):
+                some = pieces[len(texts) : len(texts) + AT_ONCE]
+                self._go_on = lambda: tell(len(texts) / len(pieces))
+                texts += self._write_pieces(some, spoken)
+        finally:
+            # Else the sound would stay in memory as long as the model.
+            self._go_on = lambda: None
         return ' '.join(filter(None, texts))
 
     def _write_pieces(self, pieces: list[Sound], spoken: list[str]) -> list[str]:

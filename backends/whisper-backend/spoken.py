@@ -1,6 +1,7 @@
 """What is said in a recording. The models hear "Thank you." in silence, clicks and music, so they don't get to hear any."""
 
 from collections.abc import Callable
+from functools import cache
 from typing import Any
 
 import numpy
@@ -11,6 +12,7 @@ _threads = torch.get_num_threads()
 from silero_vad import get_speech_timestamps, load_silero_vad
 
 torch.set_num_threads(_threads)
+_detector = cache(load_silero_vad)
 
 Sound = Any
 """An array of numpy's: mono, floats from -1 to 1."""
@@ -28,7 +30,7 @@ def spoken_pieces(sound: Sound, tell: Callable[[float], None]) -> list[Sound]:
     length = end = 0
     parts = get_speech_timestamps(
         torch.from_numpy(sound),
-        load_silero_vad(),
+        _detector(),
         min_silence_duration_ms=300,
         speech_pad_ms=200,
         max_speech_duration_s=LONGEST_PIECE / RATE,

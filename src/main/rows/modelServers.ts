@@ -2,6 +2,7 @@
  * The rows for servers inside a backend service (embeddings, transcription, speech, pictures), and the one request that
  * the main process makes to a speech endpoint for the window, where no cross-origin rules apply.
  */
+import { failureTextOf } from '../../common/lib/failureText.ts'
 import type { SpeechSynthesisRequest } from '../../common/types/chat.ts'
 import type { IpcMutationResult, IpcOkWith } from '../../common/types/rows.ts'
 import type { modelServersRows } from '../../common/types/rows/modelServers.ts'
@@ -152,8 +153,10 @@ async function synthesizeSpeech({
     headers: { 'Content-Type': 'application/json', ...(apiKey && { Authorization: `Bearer ${apiKey}` }) },
     body: JSON.stringify({ model, input, response_format: format || 'wav', ...(voice && { voice }) }),
   })
-  if (!response.ok)
-    return ipcFail(`Speech synthesis failed (${response.status}): ${await response.text().catch(() => '')}`)
+  if (!response.ok) {
+    const words = await response.text().catch(() => '')
+    return ipcFail(`Speech synthesis failed (${response.status}): ${failureTextOf(words) ?? words}`)
+  }
   const mediaType = response.headers.get('content-type')?.split(';')[0]!.trim() || 'audio/wav'
   return { success: true, dataBase64: Buffer.from(await response.arrayBuffer()).toString('base64'), mediaType }
 }

@@ -222,7 +222,7 @@ test.each<[string, RequestListener, object]>([
   ],
   [
     'a refusal',
-    (_, response) => response.writeHead(500).end('no voice'),
+    (_, response) => response.writeHead(500).end('{"error":{"message":"no voice"}}'),
     { success: false, error: 'Speech synthesis failed (500): no voice' },
   ],
 ])('a speech endpoint answers %s', async (_, listener, answer) => {

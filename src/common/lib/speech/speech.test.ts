@@ -17,6 +17,7 @@ test.each([
   ['```\nonly code\n```', ''],
   ['- one\n- two\n  - three', 'one\ntwo\n\nthree'],
   ['| A | B |\n|---|---|\n| 1 | **2** |', 'A, B\n1, 2'],
+  ['| A |\n|---|\n| Milk<br>Eggs |', 'A\nMilk Eggs'],
   ['![a **red** boat](zmbx-media://x) and ![](y)', 'a red boat and'],
   ['> quoted\n> twice', 'quoted\ntwice'],
   ['one\ntwo\n\n\n\nthree', 'one\ntwo\n\nthree'],

@@ -46,7 +46,8 @@ function speakInline(tokens: Token[]): string {
 
 function speakToken(token: Token): string {
   if (token.type === 'br') return '\n'
-  if (token.type === 'html') return ''
+  // Within a table it is the only way to begin a new line.
+  if (token.type === 'html') return /^<br\b/i.test(token.raw) ? ' ' : ''
   if ('tokens' in token && token.tokens) return speakInline(token.tokens)
   return 'text' in token ? String(token.text) : ''
 }

@@ -7,6 +7,7 @@ import { defineStore, storeToRefs } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { explain } from '../../lib/codedTexts.ts'
 import { convertToWav, findPause } from '../../lib/speech/wav.ts'
+import { whyNoDevice } from '../../lib/speech/whyNoDevice.ts'
 import { t } from '../../lib/texts.ts'
 import { followLevel, levelOf, type LevelMeter } from './levelMeter.ts'
 import { useSpeechIO } from './speechIO.ts'
@@ -93,7 +94,7 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     } catch (failure) {
       console.error('Error starting recording:', failure)
       close(clip)
-      error.value = messageOf(failure, t('SPEECH_RECORD_START_FAILED'))
+      error.value = whyNoDevice(failure) ?? messageOf(failure, t('SPEECH_RECORD_START_FAILED'))
     }
   }
 

@@ -4,6 +4,7 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
+import { whyNoDevice } from '../../lib/speech/whyNoDevice.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
 
@@ -29,7 +30,7 @@ export const useCameraStore = defineStore('camera', () => {
       await work()
     } catch (failure) {
       console.error(`${otherwise}:`, failure)
-      error.value = (failure instanceof Error && failure.message) || otherwise
+      error.value = whyNoDevice(failure) ?? otherwise
     } finally {
       busy.value -= 1
     }
