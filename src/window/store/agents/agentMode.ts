@@ -35,7 +35,7 @@ export const useAgentMode = defineStore('agentMode', () => {
   const state = setUpSessionState()
   const hydration = setUpHydration(state)
   const { sessions, openSessionId, openRecord } = state
-  const files = setUpSessionFiles(state)
+  const files = setUpSessionFiles(state, (id) => runtimes.runtimes.has(id))
   const settings = setUpSessionSettings(state, files)
   const attachments = setUpAttachments()
   const hostShell = setUpHostShell(state.workspaceDir)
@@ -59,6 +59,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     },
     isQuiet: (id) => contexts.get(id)?.quietErrors === true,
     readWhole: files.readWhole,
+    onReleased: files.fold,
     onSubmitted,
     onProgress: (id) => sending.saveSession(id),
     onPaused: (id) => prompts.tellPause(id),

@@ -355,6 +355,18 @@ test('a session is read when it is opened or continued; one that can’t be read
   expect(engine.records.get(lost)?.messages).toHaveLength(2)
 })
 
+test('what an agent has read leaves the page with its session, and comes back with it', async () => {
+  const { agent, ask } = await open()
+  const id = await ask('Sort', 'Sorted.')
+  expect(agent.sessions[id]?.isOutline).toBeUndefined()
+  for (const visit of ['after its work', 'only read']) {
+    agent.newSession()
+    await vi.waitUntil(() => agent.sessions[id]?.isOutline)
+    await agent.switchSession(id)
+    expect(shown(agent), visit).toEqual(['user: Sort', 'assistant: Sorted.'])
+  }
+})
+
 test('a session whose model is gone waits for another one', async () => {
   const { agent, engine, ask } = await open()
   const id = await ask('Sort', 'Sorted.')

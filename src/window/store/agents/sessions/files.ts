@@ -3,6 +3,7 @@
  * back, and the next save of that session writes it again.
  */
 import { onScopeDispose, watch } from 'vue'
+import { outlineOf } from '../../../../common/lib/chat/transcriptOutline.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { IpcMutationResult } from '../../../../common/types/rows.ts'
 import type { AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
@@ -17,7 +18,11 @@ export type SessionFiles = ReturnType<typeof setUpSessionFiles>
 /** Each write sends the whole session, which can be megabytes: typing must not wait for that. */
 const TYPING_PAUSE_MS = 500
 
-export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }: SessionState) {
+/** `isInUse`: somebody looks at the session, or it works. */
+export function setUpSessionFiles(
+  { sessions, openSessionId, sessionsHydrated }: SessionState,
+  isInUse: (id: string) => boolean,
+) {
   const persist = makeForwardPersist({
     code: 'agent-sessions/persist-failed',
     technicalMessage: 'saving an agent session file failed',
@@ -25,14 +30,37 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
 
   /** Sessions whose newest change isn't in their file yet. */
   const unwritten = new Set<string>()
+  /** Records that are on the disk as they are. */
+  const stored = new WeakSet<AgentSessionRecord>()
   let pause: ReturnType<typeof setTimeout> | undefined
   /** A write would bring these back. */
   const beingDeleted = new Set<string>()
 
+  async function write(record: AgentSessionRecord): Promise<IpcMutationResult> {
+    const answer = await hostApi.agentMode.saveSession({ ...record, messages: [...record.messages] })
+    if (answer.success) stored.add(record)
+    fold(record.id)
+    return answer
+  }
+
+  /**
+   * Schedules go on for months, and all that their tools have read would stay in the page. Not at once: whoever has just
+   * read the session opens it first.
+   */
+  function fold(id: string): void {
+    setTimeout(() => {
+      const record = sessions.value[id]
+      if (!record || record.isOutline || !stored.has(record) || isInUse(id)) return
+      // What is left of a message is one.
+      const messages = outlineOf(record.messages) as ZmbxUiMessage[]
+      sessions.value = { ...sessions.value, [id]: { ...record, messages, isOutline: true } }
+    })
+  }
+
   function writeNow(): void {
     for (const id of unwritten) {
       const record = sessions.value[id]
-      if (record) persist(() => hostApi.agentMode.saveSession({ ...record, messages: [...record.messages] }))
+      if (record) persist(() => write(record))
     }
     unwritten.clear()
   }
@@ -83,7 +111,9 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     if (record?.isOutline) {
       // What the file holds as messages is what this window has saved there.
       const messages = answer.messages as ZmbxUiMessage[]
-      sessions.value = { ...sessions.value, [id]: { ...record, messages, isOutline: undefined } }
+      const whole = { ...record, messages, isOutline: undefined }
+      stored.add(whole)
+      sessions.value = { ...sessions.value, [id]: whole }
     }
     return true
   }
@@ -110,5 +140,5 @@ export function setUpSessionFiles({ sessions, openSessionId, sessionsHydrated }:
     { flush: 'sync' },
   )
 
-  return { readWhole, rewriteSession, changeRecord, changeRecordSoon, deleteSession }
+  return { readWhole, fold, rewriteSession, changeRecord, changeRecordSoon, deleteSession }
 }

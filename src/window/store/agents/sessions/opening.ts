@@ -102,6 +102,8 @@ export function setUpOpening({ state, settings, files, runtimes, saveSession, st
     if (presetName !== undefined && presetName !== agentPresetName.value) {
       await moving(() => usePresetSwitching().switchPreset(presetName))
     }
+    // Its turn may have ended meanwhile, and nobody needed it.
+    if (!(await files.readWhole(id))) return
     openSessionId.value = id
     // The stand-in for a file that can't be read has none.
     if (record.workspaceDir) {

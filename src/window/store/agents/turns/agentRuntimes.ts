@@ -27,6 +27,8 @@ interface AgentRuntimesOptions {
   isQuiet(sessionId: string): boolean
   /** Settles when `messagesOf` has all of them. */
   readWhole(sessionId: string): Promise<unknown>
+  /** Nobody needs its transcript any more. */
+  onReleased(sessionId: string): void
   onSubmitted(sessionId: string): void
   onProgress(sessionId: string): void
   onPaused(sessionId: string): void
@@ -55,7 +57,9 @@ export function createAgentRuntimes(options: AgentRuntimesOptions) {
 
   /** The record keeps the transcript. */
   function release(sessionId: string): void {
-    if (!runtimes.get(sessionId)?.processing.value) runtimes.delete(sessionId)
+    if (runtimes.get(sessionId)?.processing.value) return
+    runtimes.delete(sessionId)
+    options.onReleased(sessionId)
   }
 
   function apply(event: KernelEvent): void {
