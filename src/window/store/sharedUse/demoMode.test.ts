@@ -325,7 +325,11 @@ test('a saved set-up arrives as plain data, and is read again unless Shared Use 
     ...CLASSROOM_OPTIONS,
     demoModeDisabledPresets: list.value,
   }
+  const isRefused = new Promise((resolve) =>
+    addEventListener('beforeunload', (event) => resolve(event.defaultPrevented), { once: true }),
+  )
   expect(await demoMode.saveConfig(update)).toEqual({ success: true, enteredDemoMode })
+  expect(await isRefused).toBe(true)
   enteredDemoMode = true
   await demoMode.saveConfig(update)
   const [sent] = host.callsOf('demoMode:save')[0]

@@ -228,5 +228,8 @@ export const useDemoMode = defineStore('demoMode', () => {
 
 /** Every store writes what it still holds back when the page is about to go. Here only its data is about to close. */
 function storeNow(): void {
-  dispatchEvent(new Event('beforeunload'))
+  const event = new Event('beforeunload', { cancelable: true })
+  // As with a close that was refused: nobody at a phone shall read that the application goes.
+  event.preventDefault()
+  dispatchEvent(event)
 }
