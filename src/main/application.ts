@@ -47,6 +47,7 @@ export async function startApplication(
   const subsystems = buildSubsystems(oldestParts)
   const { machineSettings, userData, sharedUse, secrets, hardware, backends, retrieval, chat, work } = subsystems
   const settings = machineSettings.loadSettings()
+  announce('initializing tracing')
   const tracingStarted = subsystems.tracing.start()
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
 

@@ -55,6 +55,7 @@ async function start() {
   const instance = await requestSingleInstance(appDataFolder(), showAgain)
   if (!instance) return refuse('error', 'runsAlready')
 
+  log.info('startup step: configuring proxy', SOURCE, true)
   const zmbxMedia = createZmbxMedia({ media: getMediaDir, games: getGamesDir })
   const options: ShellOptions = {
     profileFolder: join(appDataFolder(), 'browser'),

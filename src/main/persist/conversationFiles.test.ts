@@ -278,8 +278,10 @@ test("a thread that can't be deleted isn't called deleted", async () => {
 test('a thread that is shown again, since the disk was too full to delete it, takes answers', async () => {
   vi.setSystemTime(5000)
   await files.saveConversation(request('100', 'u1'))
-  await data.put(`conversations/index.json.${process.pid}.5000.tmp/in the way`, '')
+  await data.put('conversations/index.json.0.5000.tmp/in the way', '')
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0)
   await expect(files.deleteConversation('100')).rejects.toThrow()
+  random.mockRestore()
   vi.useRealTimers()
   await files.saveChatTurnConversation(request('100', 'u1', 'a1'))
   expect(await shown()).toEqual({ lastMainKey: null, threads: ['100: u1 a1'] })

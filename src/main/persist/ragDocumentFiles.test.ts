@@ -35,6 +35,15 @@ test('the hash of a stored document stands for all of it, and for nothing once t
   expect(await files.readRagDocumentSection()).toEqual(after)
 })
 
+test('a document that came from a phone goes with its place on the list, and the user’s own files stay', async () => {
+  const paths = ['media/rag-documents/sent.pdf', 'media/rag-documents/kept.pdf', 'own.pdf']
+  for (const path of paths) await data.put(path, 'x')
+  const ragList = paths.map((path) => ({ hash: path, filepath: data.path(path) }))
+  await files.writeRagDocumentSection({ ragList })
+  await files.writeRagDocumentSection({ ragList: [paths[1]] })
+  expect((await data.names()).filter((name) => name.endsWith('.pdf'))).toEqual(paths.slice(1))
+})
+
 test.each(['not json', { schemaVersion: 1, documents: 'text' }])(
   "an unreadable file isn't taken for an absent one: %j",
   async (content) => {

@@ -3,12 +3,15 @@
  * unreadable file counts as owned, not as absent: reading and the one-time upload fail on it, and only the next write
  * takes its place.
  */
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { z } from 'zod'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import { DOCUMENT_NOT_STORED, type RagDocumentSection } from '../../common/types/rag.ts'
+import { pathInside } from '../kernel/files/folderPaths.ts'
 import { assertReadable, makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type StoreDeps } from './kit/storeSide.ts'
-import { getRagDocumentsDemoFile, getRagDocumentsFile } from './userDataPaths.ts'
+import { getMediaDir, getRagDocumentsDemoFile, getRagDocumentsFile, SENT_DOCUMENTS } from './userDataPaths.ts'
 
 const UNREADABLE = 'rag documents file unreadable'
 
@@ -40,12 +43,16 @@ export function createRagDocumentFiles(deps: StoreDeps) {
 
   async function writeRagDocumentSection(payload: unknown): Promise<void> {
     const { schemaVersion, documents } = parseSection(payload)
+    let unlisted: unknown[] = []
     await documentsFile.write((found) => {
       const stored = new Map(found.status === 'ok' ? found.document.documents.map((item) => [hashOf(item), item]) : [])
       const whole = documents.map((item) => (typeof item === 'string' ? stored.get(item) : item))
       if (whole.includes(undefined)) throw new Error(DOCUMENT_NOT_STORED)
+      const listed = new Set(whole.map(hashOf))
+      unlisted = [...stored.values()].filter((item) => !listed.has(hashOf(item)))
       return { schemaVersion, documents: whole }
     })
+    await Promise.allSettled(unlisted.flatMap(sentFile).map((path) => rm(path, { force: true })))
   }
 
   /** Answers whether it wrote: a file that is there stays as it is. */
@@ -63,6 +70,12 @@ export function createRagDocumentFiles(deps: StoreDeps) {
     migrateRagDocumentSection,
     wipeDemo: side.wipeDemo,
   }
+}
+
+/** A document that came from a phone has no other place than ours. */
+function sentFile(document: unknown): string[] {
+  const path = isRecord(document) ? document.filepath : undefined
+  return typeof path === 'string' && pathInside(join(getMediaDir(), SENT_DOCUMENTS), path) ? [path] : []
 }
 
 function hashOf(document: unknown): unknown {

@@ -30,6 +30,8 @@ export const getAgentWorkspaceDemoFile = place('agent-workspace-demo.json')
 export const getAgentTasksFile = place('agent-tasks.json')
 export const getAgentTasksDemoFile = place('agent-tasks-demo.json')
 export const getMediaDir = place('media')
+/** In the media folder: documents that came from a phone. */
+export const SENT_DOCUMENTS = 'rag-documents'
 export const getMediaRecordsDir = place('media', 'records')
 export const getMediaRecordsDemoDir = place('media', 'records-demo')
 export const getPreferencesFile = place('preferences.json')

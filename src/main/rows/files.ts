@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, readFile, rm } from 'node:fs/promises'
+import { access, copyFile, mkdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { CodedError } from '../../common/lib/codedTexts.ts'
 import { smallPicturePath } from '../../common/lib/media/smallPictures.ts'
@@ -17,6 +17,7 @@ import { demand, mutation, okWith } from '../kernel/wire/answers.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 import type { UserData } from '../persist/userData.ts'
+import { SENT_DOCUMENTS } from '../persist/userDataPaths.ts'
 
 interface FilesDeps extends Pick<UserData, 'noteVisitorFile' | 'saveGeneratedAudioFile'> {
   getMediaDir(): string
@@ -102,13 +103,20 @@ export function buildFilesRegistry(deps: FilesDeps): InvokeHandlers<typeof files
         const name = basename(filename.replaceAll('\\', '/')).replace(/[^A-Za-z0-9_.-]+/g, '_')
         const type = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
         demand(DOCUMENT_TYPES.includes(type), `unsupported document type (.${type})`)
-        const filepath = join(deps.getMediaDir(), 'rag-documents', `${randomUUID()}-${name}`)
+        const filepath = join(deps.getMediaDir(), SENT_DOCUMENTS, `${randomUUID()}-${name}`)
         await deps.noteVisitorFile(filepath)
         await atomicWrite(filepath, Buffer.from(base64, 'base64'))
         return { filepath }
       }),
 
-    existsPath: ({ sender }, path) => (sender.destroyed ? undefined : existsSync(path)),
+    // On a network drive that is away it takes long to tell.
+    existsPath: async ({ sender }, path) => {
+      const isThere = await access(path).then(
+        () => true,
+        () => false,
+      )
+      return sender.destroyed ? undefined : isThere
+    },
     getPlatform: () => process.platform,
   }
 }

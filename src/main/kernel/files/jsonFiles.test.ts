@@ -2,7 +2,15 @@ import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { useTestUserData } from '../../persist/kit/testUserData.ts'
-import { atomicWriteJson, isSafeFileId, listFileIds, makeWriteChains, readJson, removeFile } from './jsonFiles.ts'
+import {
+  atomicWriteJson,
+  isSafeFileId,
+  listFileIds,
+  makeWriteChains,
+  readJson,
+  removeFile,
+  temporaryName,
+} from './jsonFiles.ts'
 
 const data = useTestUserData()
 
@@ -36,6 +44,11 @@ test.runIf(process.platform === 'linux')(
     expect(readdirSync('/proc/self/fd').length).toBeLessThanOrEqual(openBefore)
   },
 )
+
+test('two writes of one moment don’t share the place of what is half written', () => {
+  vi.spyOn(Date, 'now').mockReturnValueOnce(1).mockReturnValueOnce(1)
+  expect(temporaryName('a')).not.toBe(temporaryName('a'))
+})
 
 test('a write that fails leaves the old file and nothing beside it', async () => {
   await mkdir(data.path('taken.json/inner'), { recursive: true })

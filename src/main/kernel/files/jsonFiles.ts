@@ -85,9 +85,9 @@ export async function atomicWrite(
 /** What such a name ends in, with the time. */
 export const TEMPORARY = /\.\d+\.(\d+)\.tmp$/
 
-/** Process, then time: whoever finds it later can tell how old it is. */
+/** Two writes may begin in one moment. By the time, whoever finds it later can tell how old it is. */
 export function temporaryName(file: string): string {
-  return `${file}.${process.pid}.${Date.now()}.tmp`
+  return `${file}.${Math.trunc(Math.random() * 1e9)}.${Date.now()}.tmp`
 }
 
 /**

@@ -51,6 +51,19 @@ test('a file that somebody has changed since the kill stays so, and the copy of 
   expect(readTree(folder)).toEqual({ 'a.txt': 'mended', [copy]: 'old' })
 })
 
+test.each([
+  ['half of a longer text goes back to the old one', 2, { 'a.txt': 'old' }],
+  ['a file of which only a part was copied stays', 0, { 'a.txt': 'old and half' }],
+])('%s', async (_, changedAt, expected) => {
+  const folder = temporaryFolder()
+  const copy = 'a.txt.before-00000000-0000-0000-0000-000000000000'
+  writeTree(folder, { 'a.txt': 'old and half', [copy]: 'old' })
+  utimesSync(join(folder, copy), 1, 1)
+  utimesSync(join(folder, 'a.txt'), changedAt, changedAt)
+  await clearAfterKill(join(folder, copy))
+  expect(readTree(folder)).toEqual(expected)
+})
+
 test.runIf(process.platform === 'linux').each([
   ['a file', false],
   ['a file that has two names', true],

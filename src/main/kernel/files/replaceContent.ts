@@ -87,10 +87,10 @@ export async function clearAfterKill(path: string): Promise<void> {
 
 async function putBack(copy: string, file: string): Promise<void> {
   const [former, present] = await Promise.all([readFile(copy), readFile(file)])
-  // Also when only a part of the copy was made.
-  const isUntouched = present.subarray(0, former.length).equals(former)
+  const [copied, changed] = await Promise.all([stat(copy), stat(file)])
+  // Earlier than its copy: only a part of that was made.
+  const isUntouched = present.equals(former) || changed.mtimeMs < copied.mtimeMs
   if (!isUntouched) {
-    const [copied, changed] = await Promise.all([stat(copy), stat(file)])
     if (changed.mtimeMs > copied.mtimeMs + LONGEST_CHANGE_MS) return
     await fill(file, former)
   }
