@@ -2,9 +2,11 @@
  * Checks that types can't make: who may import whom, exports that nothing imports, the format, the linter's rules, and
  * texts that the window asks for. `--fix` mends what needs no thought.
  */
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
+import { text } from 'node:stream/consumers'
 import type { Preset, PresetVariant } from '../src/common/types/preset.ts'
 import type { SamplePrompt } from '../src/common/types/sharedUse.ts'
 import { needlessExports, takeBack } from './needlessExports.ts'
@@ -42,6 +44,8 @@ const windowMayNotImport: Record<string, string[]> = {
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
 const fix = process.argv.includes('--fix')
+/** The services' types, beside all that follows: it takes some seconds. */
+const services = run(join('node_modules', 'pyright', 'index.js'))
 const problems = [
   ...importProblems(),
   ...headingProblems(),
@@ -55,9 +59,17 @@ for (const problem of problems) console.error(problem)
 const failedTools = [
   tool('oxfmt', fix ? [] : ['--check'], 'vite.config.ts', 'vitest.config.ts'),
   tool('oxlint', fix ? ['--quiet', '--fix'] : ['--quiet']),
+  await services,
 ].filter((passed) => !passed)
 
 process.exitCode = problems.length + failedTools.length > 0 ? 1 : 0
+
+async function run(program: string): Promise<boolean> {
+  const child = spawn(process.execPath, [program], { cwd: root, stdio: ['ignore', 'pipe', 'inherit'] })
+  const [output] = await Promise.all([text(child.stdout), once(child, 'exit')])
+  if (child.exitCode !== 0) console.error(output)
+  return child.exitCode === 0
+}
 
 function tool(name: string, options: string[], ...files: string[]): boolean {
   const program = join(root, 'node_modules', name, 'bin', name)

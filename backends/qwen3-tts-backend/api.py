@@ -18,7 +18,7 @@ if TYPE_CHECKING:
 ENGINE = 'speaking'
 KINDS = {'custom_voice': 'custom_voice', 'voice_design': 'voice_design', 'voice_clone': 'base'}
 """What the models call themselves."""
-MODEL_VARIABLES = dict(
+MODEL_VARIABLES: dict[str, str] = dict(
     zip(MODES, ('QWEN3_TTS_MODEL', 'QWEN3_TTS_VOICE_DESIGN_MODEL', 'QWEN3_TTS_VOICE_CLONE_MODEL'), strict=True)
 )
 

@@ -167,7 +167,11 @@ class _Connection(web.RequestHandler):
         self, server: web.Server, longest_pause: float, callers: Counter[str], has_room_for: Callable[[str], bool]
     ) -> None:
         super().__init__(
-            server, loop=event_loop(), keepalive_timeout=longest_pause, access_log=None, auto_decompress=False
+            server,
+            loop=event_loop(),
+            keepalive_timeout=longest_pause,
+            access_log=None,  # pyright: ignore[reportArgumentType]
+            auto_decompress=False,
         )
         self._callers = callers
         self._has_room_for = has_room_for

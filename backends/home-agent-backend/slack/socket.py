@@ -24,7 +24,7 @@ class Socket:
 
     async def _open(self, url: str) -> None:
         self._session = new_session(url, ClientTimeout(sock_connect=SILENCE))
-        patience = ClientWSTimeout(ws_receive=SILENCE, ws_close=1)
+        patience = ClientWSTimeout(ws_receive=SILENCE, ws_close=1)  # pyright: ignore[reportCallIssue]
         try:
             self._socket = await self._session.ws_connect(url, timeout=patience, max_msg_size=LARGEST)
         except (ClientError, OSError) as error:

@@ -5,22 +5,19 @@ this only adds the last step.
 """
 
 import ctypes
+from contextlib import suppress
 
 from comfy import model_management
 
 NODE_CLASS_MAPPINGS = {}
 
 tidy_up = model_management.soft_empty_cache
-try:
-    trim = ctypes.CDLL(None).malloc_trim
-except (AttributeError, OSError, TypeError):
-    trim = None  # Other systems give it back by themselves.
 
 
 def tidy_up_and_give_back(*args, **kwargs):
     tidy_up(*args, **kwargs)
-    trim(0)
+    with suppress(AttributeError, OSError, TypeError):  # Other systems give it back by themselves.
+        ctypes.CDLL(None).malloc_trim(0)
 
 
-if trim:
-    model_management.soft_empty_cache = tidy_up_and_give_back
+model_management.soft_empty_cache = tidy_up_and_give_back
