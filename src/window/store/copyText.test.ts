@@ -6,7 +6,7 @@ test('whoever copies a text hears whether it is in the clipboard', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const told: string[] = []
   for (const kind of ['success', 'error'] as const) {
-    vi.spyOn(toast, kind).mockImplementation((text) => {
+    vi.spyOn(toast, kind).mockImplementation((text: string) => {
       told.push(text)
       return { hide: () => {} }
     })
