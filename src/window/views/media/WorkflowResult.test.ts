@@ -81,6 +81,24 @@ async function openPreset(mode: ArtifactRunMode, preset: ComfyUiPreset, run: () 
   return { panel, prompt, view }
 }
 
+test.each([
+  [206, "can't be played"],
+  [404, 'no longer in its folder'],
+])('a video that the browser refuses, and whose file answers %s, %s', async (status, text) => {
+  freshWindow({ 'mediaItems:save': () => ({ success: true }) })
+  vi.stubGlobal('fetch', async () => new Response('', { status }))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const panel = useImageGenerationPresets()
+  const film = { id: 'a', type: 'video', state: 'done', mode: 'video', settings: {} } as const
+  panel.updateImage({ ...film, videoUrl: 'zmbx-media://media/a.mp4' })
+  panel.selectedVideoId = 'a'
+  const view = mount(WorkflowResult, { props: { mode: 'video' }, global: { stubs: { MediaActions: true } } })
+  onTestFinished(() => view.unmount())
+  await view.get('video').trigger('error')
+  await flushPromises()
+  expect(view.text()).toContain(text)
+})
+
 test('after a stop the next edit is made of the picture that was chosen, not of the newest', async () => {
   const slot = { type: 'image', label: 'Picture', nodeTitle: 'Picture', nodeInput: 'image', displayed: true }
   const settings = [{ ...slot, modifiable: true }] as ComfyUiPreset['settings']
