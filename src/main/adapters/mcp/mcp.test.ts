@@ -203,14 +203,33 @@ test.skipIf(process.platform === 'win32')(
 test('servers of uvx write where their user looks for files', async () => {
   uv.behave({})
   const folder = temporaryFolder()
+  const before = uv.calls().length
   const answer = (text: string) => ({ content: [{ type: 'text', text }] })
   await mcp.startMcpServer('python')
   expect(await mcp.invokeMcpServerTool('python', 'where', {})).toMatchObject({ structuredContent: answer(documents) })
   const whereOf = async (id: string) =>
     (await mcp.getMcpServerTools(id, { folder })).find(({ name }) => name === 'where')!.execute({})
   expect(await Promise.all([whereOf('python'), whereOf('python')])).toEqual([answer(folder), answer(folder)])
+  // Each goes on with the one that it had: a server may hold a page, a login or a database open.
+  expect(await mcp.invokeMcpServerTool('python', 'where', {})).toMatchObject({ structuredContent: answer(documents) })
+  expect(ownedPids('mcp:python')).toHaveLength(2)
+  expect(uv.calls().length - before).toBe(2)
+  expect([await mcp.stopMcpServer('python'), ownedPids('mcp:python')]).toEqual([{ state: 'stopped' }, []])
   // An agent's folder may hold programs that others would run.
   expect(await whereOf('odd')).toEqual(answer(documents))
+})
+
+test('an agent’s own connection that nobody uses makes room for the next, and comes back', async () => {
+  uv.behave({})
+  const folders = [temporaryFolder(), temporaryFolder()]
+  const whereIn = async (folder: string) =>
+    (await mcp.getMcpServerTools('python', { folder })).find(({ name }) => name === 'where')!
+  const first = await whereIn(folders[0]!)
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 2 * 60 * 60_000)
+  onTestFinished(() => clock.mockRestore())
+  await whereIn(folders[1]!)
+  await expect.poll(() => ownedPids('mcp:python')).toHaveLength(1)
+  expect(await first.execute({})).toEqual({ content: [{ type: 'text', text: folders[0] }] })
 })
 
 test('a server over HTTP that was started anew is used on', async () => {

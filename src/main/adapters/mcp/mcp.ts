@@ -5,7 +5,7 @@
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { CodedError, codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
-import type { McpServerInfo, McpStatus, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
+import type { McpServerInfo, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
 import type { McpCallOptions } from './connection.ts'
 import { createMcpServers, type McpDeps } from './servers.ts'
 
@@ -30,15 +30,16 @@ const LONGEST_INSTRUCTIONS = 6000
 export function createMcp(deps: McpDeps) {
   const { config, log } = deps
   const servers = createMcpServers(deps)
-  const { serverOf, usable, refreshTools, standIn, startMcpServer } = servers
+  const { serverOf, usable, refreshTools, startMcpServer } = servers
 
   /** Never rejects: a failure becomes the server's state. */
   async function listMcpServerTools(id: string): Promise<McpToolInfo[]> {
-    const open = usable(id)
+    const server = servers.anyUsable(id)
+    const open = server && usable(server)
     if (!open) return []
     const refreshed = refreshTools(id, open).catch((error) => {
-      if (usable(id) !== open) return []
-      servers.fail(id, error)
+      if (usable(server) !== open) return []
+      servers.fail(server, error)
       log.error(`Failed to list MCP tools for ${id}: ${extractMessage(error)}`, 'mcp')
       return []
     })
@@ -50,20 +51,22 @@ export function createMcp(deps: McpDeps) {
     id: string,
     tool: string,
     args: Record<string, unknown>,
-    { folder = servers.folderFor(id), ...options }: ToolCallOptions,
+    { folder, ...options }: ToolCallOptions,
     isAgain = false,
   ): Promise<unknown> {
-    await abortable(standIn(id, folder), options.signal)
-    const open = usable(id)
+    await abortable(servers.comesBack(id, folder), options.signal)
+    const server = serverOf(id, folder)
+    const open = usable(server)
     if (!open) throw new Error(`MCP server ${id} is not running`)
     open.openCalls += 1
     try {
       return await open.connection.callTool(tool, args, options)
     } catch (error) {
       if (isAgain || codedTextOf(error)?.code !== 'mcp/forgotten') throw error
-      servers.lose(id, open, error as Error)
+      servers.lose(server, open, error as Error)
     } finally {
       open.openCalls -= 1
+      open.usedAt = performance.now()
     }
     await abortable(startMcpServer(id, folder), options.signal)
     return callTool(id, tool, args, { folder, ...options }, true)
@@ -78,7 +81,7 @@ export function createMcp(deps: McpDeps) {
   ): Promise<McpToolCallResult> {
     try {
       await abortable(servers.comesBack(id), options.signal)
-      const open = usable(id)
+      const open = usable(serverOf(id))
       if (!open) return refusal(`MCP server ${id} is not running`)
       const isOffered = (tools: McpToolInfo[] = []) => tools.some(({ name }) => name === tool)
       if (!isOffered(open.tools) && !isOffered(await refreshTools(id, open))) {
@@ -96,21 +99,17 @@ export function createMcp(deps: McpDeps) {
     const folder = servers.folderFor(id, options.folder)
     const limit = AbortSignal.timeout(LONGEST_WAIT_OF_A_SESSION_MS)
     const signal = options.signal ? AbortSignal.any([limit, options.signal]) : limit
-    const { state, lastError, coded } = await inTime(
-      standIn(id, folder).then(() => startMcpServer(id, folder)),
-      signal,
-    )
+    const { state, lastError, coded } = await inTime(startMcpServer(id, folder), signal)
     if (state !== 'running') {
       throw coded ? new CodedError(coded) : new Error(lastError ?? `MCP server ${id} failed to start`)
     }
-    const { open } = serverOf(id)
+    const { open } = serverOf(id, folder)
     if (!open) throw new Error(`MCP server ${id} has no active client`)
     const tools = await inTime(refreshTools(id, open), signal)
     return tools.map((tool) => ({
       ...tool,
       async execute(args, call = {}) {
-        // One that has ended by itself is needed again; one that the user has stopped stays as it is.
-        if (serverOf(id).status.state === 'error') await abortable(startMcpServer(id, folder), call.signal)
+        if (servers.isMissing(id, folder)) await abortable(startMcpServer(id, folder), call.signal)
         return callTool(id, tool.name, args, { ...call, folder })
       },
     }))
@@ -127,13 +126,13 @@ export function createMcp(deps: McpDeps) {
           ...(description !== undefined && { description }),
         }))
     },
-    getMcpServerStatus: (id: string): McpStatus => serverOf(id).status,
-    startMcpServer,
+    getMcpServerStatus: servers.statusOf,
+    startMcpServer: (id: string) => startMcpServer(id),
     stopMcpServer: servers.stopMcpServer,
     stopAllMcpServers: servers.stopAllMcpServers,
     /** How a running server is to be used, in the user's words and in its own. */
     instructionsOf(id: string): string | undefined {
-      const open = usable(id)
+      const open = servers.anyUsable(id)?.open
       if (!open) return undefined
       const texts = [
         config.loadMcpServers()[id]?.instructions,

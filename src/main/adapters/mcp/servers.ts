@@ -1,6 +1,6 @@
 /**
- * The connections to MCP servers, one for each server, whoever uses it. Here they begin and end, whether somebody wants it or a
- * server ends by itself, and here stands what is known of each.
+ * The connections to MCP servers: one for each server, whoever uses it, and one more for each folder of an agent in which it may
+ * stand. Here they begin and end, whether somebody wants it or a server ends by itself, and here stands what is known of each.
  */
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { codedTextOf } from '../../../common/lib/codedTexts.ts'
@@ -23,22 +23,27 @@ export interface McpDeps {
 
 type ConnectMcpServer = (id: string, config: McpServerConfig, options: ConnectOptions) => Promise<McpConnection>
 
-interface Server {
+export interface Server {
+  id: string
+  /** Of an agent; nothing for the connection that all others share. */
+  folder: string | undefined
   status: McpStatus
   open?: OpenServer
   starting?: { settled: Promise<McpStatus>; cancel: AbortController }
-  moving?: Promise<void>
 }
 
 interface OpenServer {
   connection: McpConnection
-  /** The folder in which the server runs. */
-  folder: string
   openCalls: number
+  /** When the latest call ended. */
+  usedAt: number
   /** As last heard. */
   tools?: McpToolInfo[]
   listing?: Promise<McpToolInfo[]>
 }
+
+/** An agent's own connection ends when nobody has used it for so long and another agent wants one. */
+const UNUSED_MS = 60 * 60_000
 
 /** Its library is large, and most starts of the application need no server. */
 const connectLater: ConnectMcpServer = async (...call) => (await import('./connection.ts')).connectMcpServer(...call)
@@ -53,35 +58,45 @@ export function createMcpServers({
 }: McpDeps) {
   const servers = new Map<string, Server>()
   const secondStarts: ConnectOptions['secondStarts'] = new Map()
+  const keyOf = (id: string, folder = '') => JSON.stringify([id, folder])
+  const allOf = (id: string) => [...servers.values()].filter((server) => server.id === id)
 
-  function serverOf(id: string): Server {
-    const known = servers.get(id) ?? { status: { state: 'stopped' } }
-    servers.set(id, known)
+  function serverOf(id: string, folder?: string): Server {
+    const key = keyOf(id, folder)
+    const known = servers.get(key) ?? { id, folder, status: { state: 'stopped' } }
+    servers.set(key, known)
     return known
   }
 
-  function usable(id: string): OpenServer | undefined {
-    const { status, open } = serverOf(id)
+  /** As its users see it, who know of one server only. */
+  function statusOf(id: string): McpStatus {
+    const { status } = serverOf(id)
+    const isStopped = status.state === 'stopped'
+    return (isStopped && allOf(id).find(({ status: { state } }) => state !== 'stopped')?.status) || status
+  }
+
+  function usable({ status, open }: Server): OpenServer | undefined {
     return status.state === 'running' ? open : undefined
   }
 
-  function setStatus(id: string, status: McpStatus) {
-    serverOf(id).status = status
-    onStatusChanged?.(id, status)
+  function setStatus(server: Server, status: McpStatus) {
+    server.status = status
+    onStatusChanged?.(server.id, statusOf(server.id))
   }
 
-  function fail(id: string, error: unknown) {
+  function fail(server: Server, error: unknown) {
     const coded = codedTextOf(error)
-    setStatus(id, { state: 'error', lastError: extractMessage(error), ...(coded && { coded }) })
+    setStatus(server, { state: 'error', lastError: extractMessage(error), ...(coded && { coded }) })
   }
 
   /** Never rejects; the status tells how it went. */
-  function startMcpServer(id: string, folder = documentsFolder()): Promise<McpStatus> {
-    const server = serverOf(id)
+  function startMcpServer(id: string, folder?: string): Promise<McpStatus> {
+    const server = serverOf(id, folder)
     if (server.status.state === 'running') return Promise.resolve(server.status)
     if (server.starting) return server.starting.settled
+    if (folder !== undefined) endUnused(id)
     const cancel = new AbortController()
-    const starting = { cancel, settled: begin(id, server, folder, cancel.signal) }
+    const starting = { cancel, settled: begin(server, cancel.signal) }
     server.starting = starting
     void starting.settled.then(() => {
       if (server.starting === starting) server.starting = undefined
@@ -89,25 +104,34 @@ export function createMcpServers({
     return starting.settled
   }
 
-  async function begin(id: string, server: Server, folder: string, signal: AbortSignal): Promise<McpStatus> {
+  function endUnused(id: string) {
+    for (const { folder, open } of allOf(id)) {
+      if (!folder || !open || open.openCalls > 0 || performance.now() - open.usedAt < UNUSED_MS) continue
+      servers.delete(keyOf(id, folder))
+      void close(id, open)
+    }
+  }
+
+  async function begin(server: Server, signal: AbortSignal): Promise<McpStatus> {
+    const { id, folder = documentsFolder() } = server
     const stale = server.open
     server.open = undefined
     try {
       const all = config.loadMcpServers()
       if (!hasServer(all, id)) throw new Error(`Unknown MCP server id: ${id}`)
-      setStatus(id, { state: 'starting' })
+      setStatus(server, { state: 'starting' })
       // One whose list couldn't be read still has its connection.
       if (stale) await close(id, stale)
       const onToolsChanged = () => {
         if (!server.open) return
         // Whoever shows the server counts its tools anew.
         refreshTools(id, server.open).then(
-          () => onStatusChanged?.(id, server.status),
+          () => onStatusChanged?.(id, statusOf(id)),
           () => {},
         )
       }
       const onFetching = (fetching: string | undefined) => {
-        if (!signal.aborted) setStatus(id, { state: 'starting', ...(fetching && { fetching }) })
+        if (!signal.aborted) setStatus(server, { state: 'starting', ...(fetching && { fetching }) })
       }
       const connection = await connect(id, all[id], {
         ...uvPlaces(),
@@ -118,48 +142,45 @@ export function createMcpServers({
         onToolsChanged,
         onFetching,
       })
-      const open: OpenServer = { connection, folder, openCalls: 0 }
+      const open: OpenServer = { connection, openCalls: 0, usedAt: performance.now() }
       if (signal.aborted) {
         await close(id, open)
         return { state: 'stopped' }
       }
-      void connection.lost.then((reason) => lose(id, open, reason))
+      void connection.lost.then((reason) => lose(server, open, reason))
       server.open = open
-      setStatus(id, { state: 'running' })
+      setStatus(server, { state: 'running' })
       log.info(`MCP server started: ${id}`, 'mcp')
       // Whoever asks for the tools next needn't wait for them.
       refreshTools(id, open).catch(() => {})
     } catch (error) {
       if (signal.aborted) return { state: 'stopped' }
-      fail(id, error)
+      fail(server, error)
       log.error(`Failed to start MCP server ${id}: ${extractMessage(error)}`, 'mcp')
     }
     return server.status
   }
 
-  function lose(id: string, open: OpenServer, reason: Error) {
-    const server = serverOf(id)
+  function lose(server: Server, open: OpenServer, reason: Error) {
     if (server.open !== open) return
     server.open = undefined
-    fail(id, reason)
-    log.warn(`Lost MCP server ${id}: ${reason.message}`, 'mcp')
+    fail(server, reason)
+    log.warn(`Lost MCP server ${server.id}: ${reason.message}`, 'mcp')
     // What is left of it would go on trying to reach the server.
-    void close(id, open)
+    void close(server.id, open)
   }
 
-  async function stop(id: string): Promise<McpStatus> {
-    const server = serverOf(id)
-    const { open, starting } = server
+  async function stop(server: Server): Promise<void> {
+    const { id, open, starting } = server
     server.open = undefined
     server.starting = undefined
-    setStatus(id, { state: 'stopped' })
+    setStatus(server, { state: 'stopped' })
     starting?.cancel.abort(new Error('The server was stopped'))
     if (open) {
       await close(id, open)
       log.info(`MCP server stopped: ${id}`, 'mcp')
     }
     await starting?.settled
-    return server.status
   }
 
   async function close(id: string, { connection }: OpenServer) {
@@ -178,25 +199,14 @@ export function createMcpServers({
     return open.listing
   }
 
-  /** A server writes where its user looks for files: it starts anew in another folder once nobody is calling it. */
-  function standIn(id: string, folder: string): Promise<void> {
-    const server = serverOf(id)
-    const open = usable(id)
-    if (server.moving || !open || open.folder === folder || open.openCalls > 0 || !mayMove(id)) return comesBack(id)
-    const moving = stop(id).then(async () => {
-      // Somebody else has stopped it meanwhile.
-      if (server.moving !== moving) return
-      await startMcpServer(id, folder)
-      server.moving = undefined
-    })
-    server.moving = moving
-    return moving
-  }
-
-  /** Whoever calls a server while it starts anew, for another call of the same model or in another folder, waits for it. */
-  async function comesBack(id: string): Promise<void> {
-    const { moving, starting } = serverOf(id)
-    await (moving ?? starting?.settled)
+  /**
+   * Whoever calls a server while it starts anew, for another call of the same model, waits for it. One that only an agent has
+   * started so far runs for all others, too.
+   */
+  async function comesBack(id: string, folder?: string): Promise<void> {
+    const { status, starting } = serverOf(id, folder)
+    if (folder === undefined && status.state === 'stopped' && statusOf(id).state === 'running') await startMcpServer(id)
+    else await starting?.settled
   }
 
   function mayMove(id: string): boolean {
@@ -204,25 +214,31 @@ export function createMcpServers({
     return hasServer(all, id) && mayStandAnywhere(all[id])
   }
 
-  function stopMcpServer(id: string): Promise<McpStatus> {
-    serverOf(id).moving = undefined
-    return stop(id)
+  async function stopMcpServer(id: string): Promise<McpStatus> {
+    await Promise.all(allOf(id).map(stop))
+    return statusOf(id)
   }
 
   return {
     serverOf,
+    statusOf,
     usable,
+    /** The one that all share, or else any. */
+    anyUsable: (id: string) => [serverOf(id), ...allOf(id)].find(usable),
     fail,
     lose,
     refreshTools,
-    standIn,
     comesBack,
-    folderFor: (id: string, folder?: string) => (folder !== undefined && mayMove(id) ? folder : documentsFolder()),
+    /** It has ended by itself, or was long unused; one that the user has stopped stays as it is. */
+    isMissing: (id: string, folder?: string) => (servers.get(keyOf(id, folder))?.status.state ?? 'error') === 'error',
+    /** A server writes where its user looks for files; nothing for one that stands where it always does. */
+    folderFor: (id: string, folder?: string) =>
+      folder !== undefined && folder !== documentsFolder() && mayMove(id) ? folder : undefined,
     startMcpServer,
     stopMcpServer,
     async stopAllMcpServers() {
-      const active = [...servers].filter(([, { open, starting, moving }]) => open ?? starting ?? moving)
-      await Promise.all(active.map(([id]) => stopMcpServer(id)))
+      const active = [...servers.values()].filter(({ open, starting }) => open ?? starting)
+      await Promise.all(active.map(stop))
     },
   }
 }
