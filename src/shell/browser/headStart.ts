@@ -106,14 +106,22 @@ function readExit(errors: Readable): Promise<BrowserExit> {
  */
 async function awaitEarlierBrowser(folder: string) {
   const deadline = Date.now() + LONGEST_END_MS
-  while (isHeld(join(folder, 'to')) && Date.now() < deadline) await delay(LOOK_AGAIN_MS)
+  while (isHeld(join(folder, 'to')) && Date.now() < deadline) {
+    // A start that was killed early has left the script waiting for a reader. With one it goes on, and ends.
+    for (const name of ['from', 'errors']) opens(join(folder, name), constants.O_RDONLY)
+    await delay(LOOK_AGAIN_MS)
+  }
   for (const name of Object.keys(PIPES)) rmSync(join(folder, name), { force: true })
 }
 
 /** Whether somebody reads from this pipe. */
 function isHeld(pipe: string): boolean {
+  return opens(pipe, constants.O_WRONLY)
+}
+
+function opens(pipe: string, access: number): boolean {
   try {
-    closeSync(openSync(pipe, constants.O_WRONLY | constants.O_NONBLOCK))
+    closeSync(openSync(pipe, access | constants.O_NONBLOCK))
     return true
   } catch {
     return false
