@@ -7,7 +7,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { damagedPackages } from './damagedPackages.ts'
-import { assertUv, runUv, uvOrThrow, venvFolder, type UvTools } from './uv.ts'
+import { assertUv, runUv, uvOrThrow, uvOutputs, venvFolder, type UvTools } from './uv.ts'
 import { ensureUv } from './uvRelease.ts'
 import { removeBrokenVenv, venvInterpreterPath, venvIsUsable } from './venv.ts'
 
@@ -59,22 +59,29 @@ async function install(
   const venv = venvArguments(uv, project)
   uv.log.info(`Installing backend: ${project} with ${JSON.stringify(venv)} and ${JSON.stringify(sync)}`, source)
   const patient = { ...OUTLAST_NETWORK, ...env }
+  const isNew = !existsSync(venvFolder(uv, project))
   await uvOrThrow(uv, venv, source, patient)
-  try {
-    await uvOrThrow(uv, sync, source, patient)
-  } catch (error) {
+  const { stderr } = await uvOutputs(uv, sync, source, patient).catch(async (error: unknown) => {
     if (!String(error).includes('Failed to parse `uv.lock`')) throw error
     uv.log.warn('uv.lock is damaged, as a full disk leaves it; it is written anew', source)
     await rm(join(uv.root, project, 'uv.lock'))
-    await uvOrThrow(uv, sync, source, patient)
-  }
-  // Only now: also a new environment gets its files from uv's cache.
-  const damaged = await damagedPackages(uv, venvFolder(uv, project))
+    return uvOutputs(uv, sync, source, patient)
+  })
+  // Only now: a new environment has files from uv's cache, too. Those just downloaded are whole, and looking takes long.
+  const damaged = isNew && hasDownloadedAll(stderr) ? [] : await damagedPackages(uv, venvFolder(uv, project))
   if (damaged.length > 0) {
     uv.log.warn(`Fetching damaged packages anew: ${damaged.join(', ')}`, source)
     await uvOrThrow(uv, [...sync, ...reinstallPackages(damaged)], source, patient)
   }
   await pruneCache(uv)
+}
+
+/** uv tells how many packages it has prepared and how many it has installed; those from its cache were ready. */
+function hasDownloadedAll(told: string): boolean {
+  const [prepared, installed] = ['Prepared', 'Installed'].map(
+    (word) => new RegExp(`^${word} (\\d+)`, 'm').exec(told)?.[1],
+  )
+  return prepared === installed
 }
 
 export function reinstallPackages(packages: string[]): string[] {

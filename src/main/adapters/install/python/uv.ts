@@ -106,23 +106,26 @@ export async function cacheSize(uv: UvTools): Promise<number> {
   return Number(await spawnProcessAsync(uvPath(uv), ['cache', 'size'], { env }).catch(() => 0)) || 0
 }
 
-/**
- * Gives the standard output of a run that exits with 0; any other end fails with uv's own words. A package that arrives
- * damaged is fetched once more.
- */
-export async function uvOrThrow(
+/** Gives the standard output of a run that exits with 0; any other end fails with uv's own words. */
+export async function uvOrThrow(...run: Parameters<typeof runUv>): Promise<string> {
+  return (await uvOutputs(...run)).stdout
+}
+
+/** The same with what uv has told meanwhile. A package that arrives damaged is fetched once more. */
+export async function uvOutputs(
   uv: UvTools,
   args: string[],
   source: string,
   env?: NodeJS.ProcessEnv,
   quiet = false,
-): Promise<string> {
+): Promise<UvResult> {
   const run = () => runUv(uv, args, source, env, quiet)
   const first = await run()
-  const { exitCode, stdout, stderr } = /hash mismatch/i.test(first.stderr) ? await run() : first
+  const result = /hash mismatch/i.test(first.stderr) ? await run() : first
+  const { exitCode, stdout, stderr } = result
   if (exitCode === 0) {
     uv.log.info('UV process completed successfully', source)
-    return stdout
+    return result
   }
   uv.log.error(`UV process exited with code ${exitCode}`, source)
   throw new Error(stderr.trim() || stdout.trim() || `UV process exited with code ${exitCode}`)
