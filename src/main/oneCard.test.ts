@@ -93,7 +93,10 @@ vi.mock('./adapters/backends/llamaCpp/offloadBuild.ts', () => ({
   }),
 }))
 vi.mock('./adapters/backends/llamaCpp/devices.ts', () => ({
-  detectDevices: async () => ['0', '1'].map((id) => ({ id, name: id, selected: id === '0' })),
+  detectDevices: async () => ({
+    devices: ['0', '1'].map((id) => ({ id, name: id, selected: id === '0' })),
+    isCertain: true,
+  }),
 }))
 vi.mock('./chat/model/providerKeys.ts', () => ({ createProviderKeys: () => ({ readCloudProviderKey: () => 'key' }) }))
 vi.mock('./chat/model/httpClients.ts', () => ({
