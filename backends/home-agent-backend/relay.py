@@ -2,7 +2,7 @@
 
 from collections.abc import Mapping
 
-from aiohttp import ClientError, ClientTimeout, web
+from aiohttp import ClientError, web
 from yarl import URL
 
 from internet import new_session
@@ -12,7 +12,7 @@ OWN_HEADERS = {'host', 'connection', 'x-zmbx-auth', 'x-upstream-url', 'content-l
 # Only what the caller sends.
 ADDED_HEADERS = ('Accept', 'Accept-Encoding', 'Content-Type', 'User-Agent')
 # A long prompt is read for minutes before the first word comes.
-PATIENCE = ClientTimeout(total=None, sock_connect=60, sock_read=3600)
+LONGEST_SILENCE = 3600
 
 
 class Relay:
@@ -26,7 +26,7 @@ class Relay:
         url, body, headers = URL(base + call.target, encoded=True), call.body or None, _passed_on(call.headers)
 
         async def answer(request: web.BaseRequest) -> web.StreamResponse:
-            async with new_session(base, PATIENCE) as session:
+            async with await new_session(base, step=60, silence=LONGEST_SILENCE) as session:
                 try:
                     given = await session.request(
                         call.method, url, data=body, headers=headers, skip_auto_headers=ADDED_HEADERS

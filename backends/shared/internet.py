@@ -1,6 +1,6 @@
 """Requests to other computers, by way of this machine's proxy and with its certificates, for threads that wait for them."""
 
-from asyncio import Semaphore, create_task, run_coroutine_threadsafe
+from asyncio import Semaphore, create_task, run_coroutine_threadsafe, to_thread
 from collections.abc import Iterator, Mapping
 from concurrent.futures import Future
 from contextlib import contextmanager
@@ -11,6 +11,7 @@ from string import punctuation
 from time import time
 from typing import NamedTuple
 from urllib.parse import quote, urljoin, urlsplit
+from urllib.request import getproxies, proxy_bypass
 
 from aiohttp import ClientConnectorError, ClientError, ClientHttpProxyError, ClientSession, ClientTimeout, TCPConnector
 from aiohttp import ClientResponse, ConnectionTimeoutError
@@ -101,10 +102,9 @@ def origin(url: str) -> tuple[str, str | None, int]:
 
 
 async def _open_stream(url: str, headers: Mapping[str, str], silence: float) -> Stream:
-    patience = ClientTimeout(total=None, sock_connect=silence, sock_read=silence)
     sent = {'Accept-Encoding': 'identity', **headers}
     for _ in range(MOST_REDIRECTS):
-        session = new_session(url, patience)
+        session = await new_session(url, silence, silence)
         try:
             # An address with a signature is valid only to the letter.
             answer = await session.get(URL(url, encoded=True), headers=sent, allow_redirects=False)
@@ -133,19 +133,33 @@ def begin_request(
     return run_coroutine_threadsafe(_request(method, url, headers, body, timeout), event_loop())
 
 
-def new_session(url: str, timeout: ClientTimeout) -> ClientSession:
-    """For this address and its host. A proxy can't reach this computer."""
-    is_far = urlsplit(url).hostname not in ('localhost', '127.0.0.1', '::1')
-    connector = TCPConnector(ssl=certificates())
-    return ClientSession(connector=connector, timeout=timeout, trust_env=is_far, auto_decompress=False)
+async def new_session(url: str, step: float, silence: float) -> ClientSession:
+    """For this address and its host.
+
+    `step` is how many seconds each step to a connection may take, and `silence` how long nothing may come over it.
+    """
+    # There are three: to the proxy, through it to the host, and to the host's certificate.
+    timeout = ClientTimeout(total=None, connect=3 * step, sock_connect=step, sock_read=silence)
+    # Windows asks for the host's other names first.
+    proxy = await to_thread(_proxy_for, url)
+    return ClientSession(connector=TCPConnector(ssl=certificates()), timeout=timeout, proxy=proxy, auto_decompress=False)
+
+
+def _proxy_for(url: str) -> str | None:
+    """The library's own reader takes no proxy without "http://", and sends the passwords along that Git keeps in .netrc."""
+    parts = urlsplit(url)
+    # A proxy can't reach this computer.
+    if parts.hostname in (None, 'localhost', '127.0.0.1', '::1') or proxy_bypass(parts.hostname):
+        return None
+    address = getproxies().get(parts.scheme)
+    return f'http://{address}' if address and '://' not in address else address
 
 
 async def _request(method: str, url: str, headers: Mapping[str, str], body: bytes | None, timeout: float) -> Reply:
     """`timeout` is the longest silence."""
-    patience = ClientTimeout(total=None, sock_connect=timeout, sock_read=timeout)
     with _failures():
         async with (
-            new_session(url, patience) as session,
+            await new_session(url, timeout, timeout) as session,
             session.request(
                 method, url, headers={'Accept-Encoding': 'identity', **headers}, data=body, allow_redirects=False
             ) as answer,

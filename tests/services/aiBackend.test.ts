@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { cpSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { createServer, type AddressInfo } from 'node:net'
+import { createServer, type AddressInfo, type Server } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startHub, tokens, type FakeHub } from '../fakes/hub/hub.ts'
@@ -38,6 +38,8 @@ beforeEach(() => {
 })
 
 const model = (repo_id: string, type = 'ggufLLM') => ({ repo_id, type, backend: 'llama_cpp', model_path: folder })
+
+const addressOf = (server: Server) => `127.0.0.1:${(server.address() as AddressInfo).port}`
 
 async function ask<Answer>(path: string, body?: unknown, headers?: Record<string, string>) {
   return (await (await service.call(path, body, headers)).json()) as Answer
@@ -180,10 +182,27 @@ test('gives ComfyUI copies of what its nodes load from its own tree, again after
   expect(readTree(comfyUi)).toEqual(copies)
 })
 
-test('reaches the hub through the proxy that the variables name', async () => {
-  const behindProxy = await startAiBackend('http://hub.example', { env: { http_proxy: hub.url } })
+test.each(['', 'http://'])('reaches the hub through the proxy that the variables name with "%s"', async (scheme) => {
+  const home = writeTree(temporaryFolder(), { '.netrc': 'default login me password of-git' })
+  const env = { http_proxy: hub.url.replace('http://', scheme), NETRC: join(home, '.netrc') }
+  const behindProxy = await startAiBackend('http://hub.example', { env })
   onTestFinished(behindProxy.stop)
-  expect(await (await behindProxy.call('/api/checkHFRepoExists?repo_id=maker/voice')).json()).toEqual({ exists: true })
+  const token = { Authorization: `Bearer ${tokens.member}` }
+  const answer = await behindProxy.call('/api/checkHFRepoExists?repo_id=maker/private', undefined, token)
+  expect(await answer.json()).toEqual({ exists: true })
+})
+
+test('does not wait forever for a proxy that says nothing', async () => {
+  const silent = createServer((socket) => socket.resume().on('error', () => {}))
+  await once(silent.listen(0, '127.0.0.1'), 'listening')
+  const behindProxy = await startAiBackend('https://hub.example', {
+    env: { https_proxy: `http://${addressOf(silent)}`, HF_HUB_DOWNLOAD_TIMEOUT: '0.1' },
+  })
+  onTestFinished(async () => {
+    await behindProxy.stop()
+    silent.close()
+  })
+  expect((await behindProxy.call('/api/getModelSize', [model('maker/voice')])).status).toBe(503)
 })
 
 test('tells an unreachable hub from a missing model', async () => {
@@ -209,7 +228,7 @@ test('greets a hub that never answers for several models side by side, so that t
   let greetings = 0
   const silent = createServer((socket) => socket.once('data', () => (greetings += 1)).on('error', () => {}))
   await once(silent.listen(0, '127.0.0.1'), 'listening')
-  const behindFirewall = await startAiBackend(`https://127.0.0.1:${(silent.address() as AddressInfo).port}`)
+  const behindFirewall = await startAiBackend(`https://${addressOf(silent)}`)
   onTestFinished(async () => {
     await behindFirewall.stop()
     silent.close()

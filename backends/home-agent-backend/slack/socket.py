@@ -3,7 +3,7 @@
 import json
 from typing import Any
 
-from aiohttp import ClientError, ClientTimeout, ClientWSTimeout, WSMsgType
+from aiohttp import ClientError, ClientWSTimeout, WSMsgType
 
 from event_loop import wait_for
 from internet import NotSent, new_session
@@ -23,7 +23,7 @@ class Socket:
         wait_for(self._open(url.replace('ws', 'http', 1)))
 
     async def _open(self, url: str) -> None:
-        self._session = new_session(url, ClientTimeout(sock_connect=SILENCE))
+        self._session = await new_session(url, SILENCE, SILENCE)
         patience = ClientWSTimeout(ws_receive=SILENCE, ws_close=1)  # pyright: ignore[reportCallIssue]
         try:
             self._socket = await self._session.ws_connect(url, timeout=patience, max_msg_size=LARGEST)
