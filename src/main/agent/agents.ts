@@ -151,6 +151,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
     ...windowTools,
     ...generatedMedia,
     setNotificationConfig: notifier.setNotificationConfig,
+    tellAwayUser: notifier.tellAwayUser,
     stopAutoNotifications: notifier.startAutoNotifications(),
     /** For the application's end, and for the next visitor. */
     async endAll() {

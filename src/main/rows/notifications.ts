@@ -25,6 +25,10 @@ export function buildNotificationsRegistry(deps: NotificationsDeps): InvokeHandl
 
 export function buildNotificationsSendRegistry(deps: {
   setNotificationConfig(config: NotificationConfig): void
+  tellAwayUser(text: string): void
 }): SendHandlers<typeof notificationsRows> {
-  return { 'notifications:setConfig': (_context, config) => deps.setNotificationConfig(config) }
+  return {
+    'notifications:setConfig': (_context, config) => deps.setNotificationConfig(config),
+    'notifications:tellUser': (_context, text) => deps.tellAwayUser(String(text)),
+  }
 }

@@ -156,6 +156,14 @@ test('a session that nobody looks at tells once that it waits, and that it faile
   ])
 })
 
+test('what has no session is told where notifications go by themselves', async () => {
+  world.tellAwayUser('“Tidy” could not start.')
+  world.setNotificationConfig({ ...CONFIG, autoNotify: false })
+  world.tellAwayUser('Nobody asked for this.')
+  await world.settle()
+  expect(world.texts()).toEqual(['“Tidy” could not start.'])
+})
+
 test('a session on screen is quiet until its window is hidden', async () => {
   world.setNotificationConfig({ ...CONFIG, sessionInView: 's' })
   await world.enter('paused', { kind: 'question' })

@@ -268,6 +268,10 @@ export function createNotifier(deps: NotifierDeps) {
       config = structuredClone(next)
     },
     sendNotification,
+    /** Where notifications go by themselves. One that can't be delivered is in the log. */
+    tellAwayUser(text: string) {
+      if (config.autoNotify) void sendNotification(text)
+    },
     noteAnswerTurn,
     startAutoNotifications,
   }

@@ -192,13 +192,14 @@ test.each([
   { what: 'is held', hold: true, code: undefined },
   { what: 'has lost its folder', hold: false, code: 'agent-tasks/scheduled-run-not-started' },
 ])('a schedule that $what starts nothing', async ({ hold, code }) => {
-  const { engine, tasks } = await open({ answers: { existsPath: () => false } })
+  const { engine, tasks, host } = await open({ answers: { existsPath: () => false } })
   await tasks.setSchedule('tidy', hourly())
   useDialogStore().schedulesHeld = hold
   await vi.advanceTimersByTimeAsync(HOUR + 30_000)
   await settled()
   expect(engine.turns).toEqual([])
   expect(useErrors().recentErrors[0]?.code).toBe(code)
+  expect(host.callsOf('notifications:tellUser')).toHaveLength(hold ? 0 : 1)
 })
 
 test('a schedule that makes no sense is refused, and one that can’t be stored is taken back', async () => {

@@ -268,6 +268,8 @@ function reportFailedRun({ id, name }: AgentTask, outcome: AgentTaskOutcome, sch
   const ofSchedule = isStarted ? 'scheduled-run-failed' : 'scheduled-run-not-started'
   const key = isStarted ? 'AGENT_TASK_SCHEDULED_RUN_FAILED' : 'AGENT_TASK_SCHEDULED_RUN_NOT_STARTED'
   const userMessage = scheduled ? t(key, { name, reason: cause }) : cause
+  // A run that has begun tells it by its session.
+  if (scheduled && !isStarted) hostApi.notifications.tellUser(userMessage)
   useErrors().report(
     createAppError({
       category: isStarted ? 'inference' : 'validation',
