@@ -1,8 +1,11 @@
 /** Presets for the window: the shipped ones of the product mode, and the user's own. */
 import { mkdir } from 'node:fs/promises'
+import { isRecord } from '../../common/lib/isRecord.ts'
+import { areSettingsLocked } from '../../common/lib/sharedUse/options.ts'
 import type { UpdatePresetsFromDravixResult } from '../../common/types/preset.ts'
 import type { presetsRows } from '../../common/types/rows/presets.ts'
 import { resolveProductMode, type LocalSettings } from '../../common/types/settings.ts'
+import { demand } from '../kernel/wire/answers.ts'
 import type { InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 import type { Presets } from '../presets/presets.ts'
@@ -66,6 +69,8 @@ export function buildPresetsRegistry(deps: PresetsDeps): InvokeHandlers<typeof p
       orElse([], 'load user presets', async () => deps.filesForWindow(await userPresets.load(userPresets.folder()))),
     saveUserPreset: (_context, presetContent) =>
       orElse(false, 'save user preset', async () => {
+        // A workflow names programs, which its run installs. The agents that a visitor keeps have none.
+        demand(!areSettingsLocked(settings) || isChatPreset(presetContent), 'the settings are locked')
         const path = await userPresets.save(userPresets.folder(), presetContent)
         log.info(`Saved user preset to ${path}`, SOURCE)
         deps.invalidatePresetCatalog()
@@ -79,4 +84,9 @@ export function buildPresetsRegistry(deps: PresetsDeps): InvokeHandlers<typeof p
         return true
       }),
   }
+}
+
+function isChatPreset(presetContent: string): boolean {
+  const preset: unknown = JSON.parse(presetContent)
+  return isRecord(preset) && preset.type === 'chat'
 }
