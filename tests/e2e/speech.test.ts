@@ -123,7 +123,7 @@ async function speak(): Promise<void> {
 
 async function discardUnwritten(): Promise<void> {
   await button('Discard what was said').click()
-  await button('Delete').click()
+  await page.locator('[role$=dialog]').getByRole('button', { name: 'Delete' }).click()
 }
 
 speechTest(

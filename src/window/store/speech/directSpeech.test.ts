@@ -12,6 +12,7 @@ import { useErrors } from '../errors.ts'
 import { answerAloud, transcribeDirect } from './directSpeech.ts'
 import { useSpeechToText } from './speechToText.ts'
 import { useTextToSpeech } from './textToSpeech.ts'
+import { useTranscription } from './transcription.ts'
 
 beforeEach(() => {
   for (const level of ['warn', 'error', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -149,4 +150,28 @@ test('a recording is written down into its own conversation, silence into none',
   await transcribeDirect(audio, 'Recording', key)
   expect(talk(chat.messages)).toEqual(['user: 🎤 Recording', 'assistant: Remind me'])
   expect(document.body.textContent).toContain("Couldn't make out any speech in that audio. Please try again.")
+})
+
+test('a recording whose transcription is cancelled waits until it is discarded; a file is still there', async () => {
+  const { key } = await openWindow()
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: RequestInit) =>
+      new Promise((_resolve, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  useSpeechToText().fallback = { enabled: true, baseUrl: 'http://127.0.0.1:2022/v1', model: '' }
+  const forget = vi.fn()
+  const transcription = useTranscription()
+  const waits = []
+  for (const whenDone of [undefined, forget]) {
+    const writing = transcribeDirect(new Blob(['RIFF....WAVE']), 'Recording', key, whenDone)
+    await vi.waitUntil(() => transcription.isUnderWay)
+    transcription.cancel()
+    await writing
+    waits.push(transcription.canRetry)
+  }
+  expect([waits, forget.mock.calls]).toEqual([[false, true], []])
+  transcription.discard()
+  expect([transcription.canRetry, forget.mock.calls]).toEqual([false, [[]]])
 })

@@ -113,14 +113,17 @@ export async function transcribeDirect(
   audio: Blob,
   label: string,
   conversationKey: string,
-  /** Its text is there, or the user doesn't want it. */
-  onSettled = () => {},
+  /** Of a recording, which can't be made again: nobody needs it any more. */
+  forget?: () => void,
 ): Promise<void> {
   const speech = useSpeechIO()
   const activities = useActivities()
   const transcription = useTranscription()
   const keepForRetry = () =>
-    transcription.keepForRetry(() => transcribeDirect(audio, label, conversationKey, onSettled))
+    transcription.keepForRetry({
+      write: () => transcribeDirect(audio, label, conversationKey, forget),
+      forget: () => forget?.(),
+    })
   const id = crypto.randomUUID()
   const activity = { id, category: 'tools', label: t('SPEECH_TRANSCRIBING_AUDIO') } as const
   const unfollow = watch(
@@ -131,8 +134,10 @@ export async function transcribeDirect(
     await activities.track({ ...activity, scope: { kind: 'chat', conversationKey } }, async () => {
       await speech.readyTranscriptionForInput()
       const text = await transcription.writeDown(audio)
-      if (text !== undefined) appendTranscriptTurn(conversationKey, text, label)
-      onSettled()
+      // The user has cancelled it. A file he still has.
+      if (text === undefined) return forget && keepForRetry()
+      appendTranscriptTurn(conversationKey, text, label)
+      forget?.()
     })
   } catch (failure) {
     if (isCancellation(failure)) return keepForRetry()

@@ -112,7 +112,10 @@ export async function recallRecordings(): Promise<void> {
   useAudioRecorder().addUnwritten(await readKeptClips('prompt'))
   for (const clip of await readKeptClips('exchange')) {
     // The conversation that was open then isn't on the screen any more.
-    useTranscription().keepForRetry(() => writeExchange(clip, useConversations().activeKey))
+    useTranscription().keepForRetry({
+      write: () => writeExchange(clip, useConversations().activeKey),
+      forget: () => void forgetClip(clip),
+    })
   }
 }
 

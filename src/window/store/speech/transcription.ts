@@ -7,6 +7,12 @@ import { useSpeechIO } from './speechIO.ts'
 /** How long a failure offers to try again. What was said stays after that, too. */
 export const RETRY_MS = 60_000
 
+interface Unwritten {
+  write(): Promise<void>
+  /** Removes what was kept of it. */
+  forget(): void
+}
+
 export const useTranscription = defineStore('transcription', () => {
   const current = shallowRef<{ done: number; end: AbortController }>()
 
@@ -28,19 +34,25 @@ export const useTranscription = defineStore('transcription', () => {
   }
 
   /** What was said can't be said again, so it stays here until its text is there. */
-  const unwritten = shallowRef<(() => Promise<void>)[]>([])
+  const unwritten = shallowRef<Unwritten[]>([])
 
   async function retry(): Promise<void> {
     const waiting = unwritten.value
     unwritten.value = []
-    for (const work of waiting) await work()
+    for (const { write } of waiting) await write()
+  }
+
+  function discard(): void {
+    for (const { forget } of unwritten.value) forget()
+    unwritten.value = []
   }
 
   return {
     writeDown,
-    keepForRetry: (work: () => Promise<void>) => void (unwritten.value = [...unwritten.value, work]),
+    keepForRetry: (waiting: Unwritten) => void (unwritten.value = [...unwritten.value, waiting]),
     canRetry: computed(() => unwritten.value.length > 0),
     retry,
+    discard,
     isUnderWay: computed(() => current.value !== undefined),
     /** From 0 to 1. */
     done: computed(() => current.value?.done ?? 0),
