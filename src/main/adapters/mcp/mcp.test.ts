@@ -50,7 +50,7 @@ test("a public server's tools are listed and called", async () => {
   const starts = await Promise.all([mcp.startMcpServer('public'), mcp.startMcpServer('public')])
   expect([starts, ownedPids('mcp:public').length]).toEqual([[{ state: 'running' }, { state: 'running' }], 1])
   expect((await mcp.listMcpServerTools('public')).map(({ name }) => name)).toContain('get-sum')
-  expect(await mcp.invokeMcpServerTool('public', 'get-sum', { a: 2, b: 3 })).toMatchObject({
+  expect(await mcp.invokeMcpServerTool('public', 'get-sum', { a: 2, b: '3' })).toMatchObject({
     isError: false,
     structuredContent: { content: [{ text: expect.stringContaining('5') }] },
   })

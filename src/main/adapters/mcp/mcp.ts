@@ -5,6 +5,7 @@
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { CodedError, codedTextOf, failure } from '../../../common/lib/codedTexts.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { McpServerInfo, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
 import type { McpCallOptions } from './connection.ts'
 import { createMcpServers, type McpDeps } from './servers.ts'
@@ -60,7 +61,8 @@ export function createMcp(deps: McpDeps) {
     if (!open) throw new Error(`MCP server ${id} is not running`)
     open.openCalls += 1
     try {
-      return await open.connection.callTool(tool, args, options)
+      const schema = open.tools?.find(({ name }) => name === tool)?.inputSchema
+      return await open.connection.callTool(tool, withNumbers(args, schema), options)
     } catch (error) {
       if (isAgain || codedTextOf(error)?.code !== 'mcp/forgotten') throw error
       servers.lose(server, open, error as Error)
@@ -156,6 +158,19 @@ function inTime<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value
   return abortable(work, signal).catch((error) => {
     throw error instanceof DOMException && error.name === 'TimeoutError' ? failure('mcp/late') : error
   })
+}
+
+/** Models also write a number as text, and servers refuse that without saying what would fit. */
+function withNumbers(args: Record<string, unknown>, schema: Record<string, unknown> = {}): Record<string, unknown> {
+  const { properties } = schema
+  const isNumber = (name: string) => {
+    const property = isRecord(properties) ? properties[name] : undefined
+    return isRecord(property) && (property.type === 'number' || property.type === 'integer')
+  }
+  const isWritten = (value: unknown) => typeof value === 'string' && /^-?\d+(?:\.\d+)?$/.test(value)
+  return Object.fromEntries(
+    Object.entries(args).map(([name, value]) => [name, isNumber(name) && isWritten(value) ? Number(value) : value]),
+  )
 }
 
 function refusal(text: string): McpToolCallResult {
