@@ -44,7 +44,9 @@ export async function openPageViewer(page: DevToolsSession, options: PageViewerO
       size: { width: size.width, height: size.height + ADDRESS_LINE },
     },
   )
+  let isClosed = false
   const closed = running.exited.then(async () => {
+    isClosed = true
     page.tell('Page.stopScreencast')
     await rm(profileFolder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
   })
@@ -60,6 +62,8 @@ export async function openPageViewer(page: DevToolsSession, options: PageViewerO
   })
 
   page.on('Page.screencastFrame', ({ data, sessionId }) => {
+    // The page goes on hearing of its pictures here when another window shows it.
+    if (isClosed) return
     // The next picture comes once this one is there: a slow window must not pile them up.
     const shown = call('showPicture', data).catch(() => {})
     void shown.then(() => page.tell('Page.screencastFrameAck', { sessionId }))
