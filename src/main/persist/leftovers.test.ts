@@ -31,8 +31,15 @@ test('a small picture goes when its original has gone', async () => {
 test('what a killed agent has left goes with the next start, and nothing that an agent would call otherwise', async () => {
   for (const name of ['XDG_CONFIG_HOME', 'APPDATA']) vi.stubEnv(name, data.path('../settings'))
   const output = 'zembrix-output-00000000-0000-0000-0000-000000000000'
-  const noted = ['work/a.txt.7.1800000000000.tmp', output, 'work', 'work/a.txt']
-  for (const name of ['work/a.txt', noted[0], 'work/b.txt.7.1800000000000.tmp', `${output}/output-1.txt`]) {
+  const document = 'zembrix-document-a1B2c3'
+  const noted = ['work/a.txt.7.1800000000000.tmp', output, document, 'work', 'work/a.txt']
+  for (const name of [
+    'work/a.txt',
+    noted[0],
+    'work/b.txt.7.1800000000000.tmp',
+    `${output}/output-1.txt`,
+    `${document}/document`,
+  ]) {
     await data.put(name, 'x')
   }
   for (const name of noted) noteUnfinished(unfinishedNotesFolder(), data.path(name))

@@ -21,8 +21,8 @@ import {
 
 const DAY_MS = 86_400_000
 
-/** As hostShell.ts names it. */
-const COMMAND_OUTPUT = /[\\/]zembrix-output-[\da-f-]{36}$/
+/** As hostShell.ts and documentIndex.ts name them. */
+const TEMPORARY_FOLDER = /[\\/]zembrix-(?:output-[\da-f-]{36}|document-\w{6})$/
 
 /** Never fails. */
 export async function removeLeftovers(now = Date.now()): Promise<void> {
@@ -45,7 +45,7 @@ export async function removeLeftovers(now = Date.now()): Promise<void> {
 /** What a killed agent has left beside the user's files and in the system's temporary folder. Never fails. */
 export function removeUnfinishedWork(): Promise<void> {
   return clearUnfinished(unfinishedNotesFolder(), (path) =>
-    COMMAND_OUTPUT.test(path) ? rm(path, { recursive: true, force: true }) : clearAfterKill(path),
+    TEMPORARY_FOLDER.test(path) ? rm(path, { recursive: true, force: true }) : clearAfterKill(path),
   )
 }
 

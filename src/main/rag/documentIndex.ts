@@ -9,6 +9,7 @@ import type {
   ValidFileExtension,
 } from '../../common/types/rag.ts'
 import { inTemporaryFolder } from '../kernel/files/inTemporaryFolder.ts'
+import { noteUnfinished, unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import { serverKeyFor } from '../kernel/loopback/serverKeys.ts'
 import type { RetrievalCaller, RetrievalWorker } from './retrievalWorker.ts'
 import { UNKNOWN_DOCUMENTS } from './search/knownDocuments.ts'
@@ -30,8 +31,10 @@ export function createDocumentIndex(request: RetrievalWorker['handleUtilityFunct
     readDocumentText(bytes: Buffer, filename: string, type: ValidFileExtension): Promise<string> {
       return inTemporaryFolder('document', async (folder) => {
         const filepath = join(folder, 'document')
+        // A killed application would leave the user's letter there for good.
+        const forget = noteUnfinished(unfinishedNotesFolder(), folder)
         await writeFile(filepath, bytes)
-        return request('readDocumentText', { filename, filepath, type })
+        return request('readDocumentText', { filename, filepath, type }).finally(forget)
       })
     },
 
