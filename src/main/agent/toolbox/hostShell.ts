@@ -138,8 +138,12 @@ export function createHostWorkspace(
     placeOf,
     dispose() {
       if (!outputFolder) return
-      rmSync(outputFolder.path, { recursive: true, force: true })
-      outputFolder.forget()
+      try {
+        rmSync(outputFolder.path, { recursive: true, force: true })
+        outputFolder.forget()
+      } catch {
+        // Somebody holds it, such as a virus scanner: the next start clears it away.
+      }
     },
   }
 }

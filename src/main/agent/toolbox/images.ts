@@ -1,5 +1,6 @@
 /** Pictures as models take them: not too large, and in a format that also the simple decoder of a local server reads. */
 import { createRequire } from 'node:module'
+import type { Metadata } from 'sharp'
 
 export interface ModelImage {
   mimeType: string
@@ -38,6 +39,7 @@ export async function imageForModel(bytes: Buffer, mimeType: string): Promise<Mo
   try {
     if (mimeType === 'image/bmp') return { mimeType: 'image/png', bytes: await readBitmap(bytes) }
     const codec = createRequire(import.meta.url)('sharp') as typeof import('sharp').default
+    if (mimeType === 'image/jpeg' && isPlain(await codec(bytes).metadata())) return { mimeType, bytes }
     const size = { width: MAX_EDGE, height: MAX_EDGE, fit: 'inside', withoutEnlargement: true } as const
     const picture = codec(bytes).autoOrient().resize(size).toColourspace('srgb')
     return mimeType === 'image/jpeg'
@@ -46,6 +48,11 @@ export async function imageForModel(bytes: Buffer, mimeType: string): Promise<Mo
   } catch {
     return { mimeType }
   }
+}
+
+/** Small and upright, it tells nothing but the picture: written anew it would only lose. */
+function isPlain({ width, height, space, exif, iptc, xmp, icc }: Metadata): boolean {
+  return Math.max(width, height) <= MAX_EDGE && space === 'srgb' && !exif && !iptc && !xmp && !icc
 }
 
 /** The other codec knows no bitmaps. Those are as large as their files, so none fills the memory. */

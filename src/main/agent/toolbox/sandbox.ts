@@ -49,6 +49,8 @@ const MEMORY_TAKEN = 5
 /** A command that does more is a loop without an end. */
 const MOST_COMMANDS = 100_000
 const GRACE_MS = 500
+/** The emulator's advice for `python3` and others is for whoever builds it in. */
+const NOT_THERE = /command not available in browser environments\..*/g
 
 /** The application's side: it refuses what lies outside and asks the thread for the rest. */
 export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, heavy: HeavyWork): Workspace {
@@ -254,7 +256,8 @@ export function createSandboxFiles(
     const signal = AbortSignal.any([stopped, late])
     tooLarge.clear()
     const { stdout, stderr, exitCode } = await shell.exec(command, { cwd: SANDBOX_WORKDIR, signal })
-    return { output: await shorten([stdout + stderr, ...tooLarge].join('\n')), exitCode, timedOut: late.aborted }
+    const errors = stderr.replace(NOT_THERE, 'command not found')
+    return { output: await shorten([stdout + errors, ...tooLarge].join('\n')), exitCode, timedOut: late.aborted }
   }
 
   async function shorten(output: string): Promise<string> {

@@ -139,6 +139,7 @@ test('files come and go in the real folder, byte for byte', async () => {
   expect(await use('bash', { command: 'cat a.txt && ls notes' })).toBe('helloplan.md\n')
   expect(await use('ls', {})).toBe('a.txt\nnotes/')
   expect(await told(use('bash', { command: 'cat missing' }))).toContain('exited with code 1')
+  expect(await told(use('bash', { command: 'python3 a.py' }))).toContain('python3: command not found\n')
 })
 
 test('documents and letters of older encodings are read as text, and of other files no bytes', async () => {
@@ -446,6 +447,11 @@ test('a photo reaches the model upright, and without the place where it was take
     const { width: across, height, exif, orientation } = await sharp(bytes).metadata()
     expect([across, height, exif, orientation]).toEqual([...size, undefined, undefined])
   }
+  // One that tells nothing else stays as it is.
+  const plain = await sharp({ create: { width: 40, height: 20, channels: 3, background: 'teal' } })
+    .jpeg()
+    .toBuffer()
+  expect((await imageForModel(plain, 'image/jpeg')).bytes).toBe(plain)
 })
 
 function bitmap(width: number, height: number): Buffer {
