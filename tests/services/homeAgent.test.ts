@@ -179,6 +179,14 @@ test('Telegram: its menu of commands is in the language of the application', asy
     .toEqual([{ method: 'setMyCommands', fields: { commands: menu } }])
 })
 
+test('Telegram: what is said arrives, even when the menu is refused for an hour', async () => {
+  const parameters = { retry_after: 3600 }
+  telegram.refuseNext('setMyCommands', { status: 429, description: 'Too Many Requests', parameters })
+  const { service } = await withTelegram({ chatId: '42', menu: '[{"command":"new","description":"Start a new chat"}]' })
+  telegram.say('hello')
+  expect(texts(await collect(service, 'telegram', 1))).toEqual(['hello'])
+})
+
 test('Telegram: an album and a long paste are one question each, though they come in pieces', async () => {
   const { service } = await withTelegram()
   for (const name of ['first', 'second']) telegram.addFile(name, name)

@@ -93,8 +93,8 @@ class TelegramBot(Bot):
                     self._api.call('deleteWebhook')
                     is_introduced = True
                 if shown_menu != (menu := self._menu()):
-                    self._api.call('setMyCommands', commands=menu)
                     shown_menu = menu
+                    self._show_menu(menu)
                 before, began = asked, monotonic()
                 updates = self._api.updates(offset, WAIT, WANTED)
                 is_at_once = monotonic() - began < 1
@@ -120,6 +120,13 @@ class TelegramBot(Bot):
                 self.stopped.wait(error.seconds)
             except Exception as error:  # Also one in an update that nobody foresaw: the next ones still count.
                 pause = self.rest(pause, f'Telegram: {str(error) or type(error).__name__}')
+
+    def _show_menu(self, menu: Menu) -> None:
+        """Telegram can refuse one for hours when it has changed often, and what is said matters more."""
+        try:
+            self._api.call('setMyCommands', commands=menu)
+        except (TelegramError, Busy) as error:
+            logging.warning('Telegram took no menu: %s', error)
 
     def _take(self, updates: list[dict[str, Any]], tapped_after: float) -> None:
         known = set(self._store.get('handed', []))
