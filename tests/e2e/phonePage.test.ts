@@ -43,11 +43,26 @@ test('what nobody heard arrives once, also when the phone has ended the page mea
   await page.reload()
   await expect.poll(() => page.locator('article.mine:not(.sending) img').count()).toBe(1)
   expect(await collect()).toMatchObject([{ text: 'What house is this?', images: [{ mime: 'image/jpeg' }] }])
-  await page.getByLabel('Message').fill('And who')
   await page.reload()
   await page.getByText('What house is this?').waitFor()
   expect([await page.locator('article.mine').count(), await collect()]).toEqual([1, []])
-  expect(await page.getByLabel('Message').inputValue()).toBe('And who')
+})
+
+test('an answer that is half written when the phone ends the page still goes to who has asked', async () => {
+  const { page } = phone
+  const buttons = [[{ text: 'Answer', callbackData: 'answer' }]]
+  await service.call('/channel/local-web/send/keyboard', { text: 'Which house?', buttons, answer_title: 'Holidays' })
+  await page.getByRole('button', { name: 'Answer', exact: true }).click()
+  await page.getByLabel('Message').fill('The one')
+  await page.reload()
+  await page.getByText('Answer to Holidays').waitFor()
+  expect(await page.getByLabel('Message').inputValue()).toBe('The one')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.poll(collect).toMatchObject([{ text: 'The one', reply_to: expect.any(String) as string }])
+  await page.reload()
+  await page.locator('article.mine').waitFor()
+  expect(await page.getByLabel('Message').inputValue()).toBe('')
+  expect(await page.getByText('Answer to Holidays').isVisible()).toBe(false)
 })
 
 test('a picture that the phone can’t read is one all the same: the computer may know it, or says why not', async () => {

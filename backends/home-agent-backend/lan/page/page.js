@@ -8,7 +8,7 @@ import { drawSign, drawWords, element, icon } from './words.js'
 
 const ANSWER = 'answer'
 const NEAR = 80
-const DRAFT = 'draft'
+const BEGUN = 'begun'
 /** A page that opens gets all that was said before in one go; a screen reader says only what comes later. */
 const CATCHING_UP = 1000
 
@@ -207,10 +207,11 @@ function answer(id, title, key) {
   answerKey?.setAttribute('aria-pressed', 'false')
   answerKey = key
   key?.setAttribute('aria-pressed', 'true')
-  answered = id
+  answered = id && { id, title }
   $('to').hidden = !id
   $('to').firstElementChild.textContent = title ? t('Answer to {title}', { title }) : t('Answer')
   field.focus()
+  keepBegun()
 }
 $('to').lastElementChild.onclick = () => answer()
 
@@ -231,16 +232,22 @@ $('composer').onsubmit = (event) => {
   event.preventDefault()
   const text = field.value.trim()
   if (!text && attachments.isEmpty()) return
-  const message = { ...(text && { text }), ...(answered && { reply_to: answered }) }
+  const message = { ...(text && { text }), ...(answered && { reply_to: answered.id }) }
   field.value = ''
-  sessionStorage.removeItem(DRAFT)
-  if (answered) answer()
   say({ text, ...attachments.takeInto(message) })
+  if (answered) answer()
+  sessionStorage.removeItem(BEGUN)
 }
 
-// Phones end pages by themselves, in the middle of a sentence.
-field.value = sessionStorage.getItem(DRAFT) ?? ''
-field.oninput = () => sessionStorage.setItem(DRAFT, field.value)
+/** Phones end pages by themselves, in the middle of a sentence. */
+function keepBegun() {
+  sessionStorage.setItem(BEGUN, JSON.stringify({ text: field.value, ...answered }))
+}
+field.oninput = keepBegun
+
+const begun = JSON.parse(sessionStorage.getItem(BEGUN) ?? '{}')
+field.value = begun.text ?? ''
+if (begun.id) answer(begun.id, begun.title)
 
 field.onkeydown = (event) => {
   // On a phone the key makes a new line, as everywhere there.
