@@ -40,6 +40,7 @@ export const excluded: Record<string, Excluded> = {
       'an archive with another checksum than the pinned one',
       'a server of uvx ',
       'servers of uvx write where',
+      'connection that nobody uses makes room',
       'an agent in the sandbox reaches nothing outside its folder',
       'a command that names no limit of its own',
       'long output is shortened, and whole in a file that goes with the session: on the real',
