@@ -1,8 +1,8 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { closeSync, constants, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../tests/fakes/tree.ts'
 import { takeHeadStart } from './headStart.ts'
 
@@ -17,6 +17,8 @@ test.runIf(process.platform === 'linux')(
     const left = spawn('sh', ['-c', 'true 3<to 4>from 2>errors'], { cwd })
     onTestFinished(() => void left.kill('SIGKILL'))
     const ended = once(left, 'exit')
+    // Fails until it is there.
+    await vi.waitFor(() => closeSync(openSync(join(cwd, 'to'), constants.O_WRONLY | constants.O_NONBLOCK)))
     await takeHeadStart(profile, { program: '', switches: [], variables: {} })
     expect(await ended).toEqual([0, null])
   },
