@@ -167,10 +167,13 @@ test('a set-up is saved and run, and one sees how it went', async () => {
   await press('Add step')
   await panel.find('textarea').setValue('Sort')
   await panel.find('input[placeholder="Untitled agent"]').setValue('Tidy')
-  await press('Save')
+  const isOff = () => panel.find('.save-bar .primary').attributes('disabled') !== undefined
+  await button('Save')!.trigger('click')
+  // A browser would take the keyboard from it, and a dialog that has asked couldn't give it back.
+  const wasOff = isOff()
+  await settled()
   expect(tasks.tasks).toMatchObject([{ name: 'Tidy', steps: [{ prompt: 'Sort' }] }])
-  // A browser would take the keyboard from it.
-  expect(panel.find('.save-bar .primary').attributes('disabled')).toBeUndefined()
+  expect([wasOff, isOff()]).toEqual([false, false])
 
   await press('Run “Tidy” now')
   expect(agent.openSteps).toMatchObject([{ prompt: 'Sort' }])
