@@ -310,3 +310,25 @@ test('an agent can stand among the presets, which starts a session of it', async
   const restarted = await open({ preset: 'Tidy', answers: { loadUserPresets: () => files } })
   expect(restarted.agent.openSteps).toHaveLength(3)
 })
+
+test('under the preset of an agent, what takes the place of a session is that agent again', async () => {
+  const files: PresetFile[] = []
+  const { agent, engine, tasks } = await open({
+    answers: {
+      saveUserPreset: (content) => files.push({ content, image: null }) > 0,
+      loadUserPresets: () => files,
+      showOpenDialog: () => ({ canceled: false, filePaths: ['/photos'] }),
+    },
+  })
+  await tasks.saveAgentAsPreset('tidy', { description: 'Tidies up' })
+  await usePresetSwitching().switchPreset('Tidy')
+  for (const leave of [() => agent.deleteSession(agent.openSessionId), () => agent.pickWorkspaceFolder()]) {
+    void agent.generate('Sort')
+    await settled()
+    engine.reply(agent.openSessionId, 'Sorted.')
+    await settled()
+    await leave()
+    expect([tasks.openSessionTask?.id, agent.openSteps.length]).toEqual(['tidy', 3])
+  }
+  expect(agent.workspaceDir).toBe('/photos')
+})

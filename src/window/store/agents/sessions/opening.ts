@@ -3,6 +3,7 @@
  * except under the game presets, which have one game at a time.
  */
 import { ref, watch } from 'vue'
+import { cloneForIpc } from '../../../../common/lib/cloneForIpc.ts'
 import type { AgentSessionSettings, AgentTask, AgentTaskStep } from '../../../../common/types/agent.ts'
 import { AGENT_PRESET, mintSessionId } from '../../../lib/agents/sessionRecord.ts'
 import { settleStreamingParts } from '../../../lib/agents/settleParts.ts'
@@ -66,7 +67,13 @@ export function setUpOpening({ state, settings, files, runtimes, saveSession, st
 
   /* Opening */
 
-  function openDraft({ settings: own, steps = [], taskId }: Draft = {}): void {
+  /** Of a preset that was saved from an agent, a session begins as that agent. */
+  function presetDraft(): Draft {
+    const task = useAgentTasks().presetAgent
+    return task ? { settings: cloneForIpc(task.settingsTemplate), steps: task.steps, taskId: task.id } : {}
+  }
+
+  function openDraft({ settings: own, steps = [], taskId }: Draft = presetDraft()): void {
     openSessionId.value = mintSessionId()
     state.openSteps.value = steps.map((step) => ({ ...step }))
     state.openTaskId.value = taskId
