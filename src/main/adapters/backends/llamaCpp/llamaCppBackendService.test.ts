@@ -310,6 +310,20 @@ describe('serving models', () => {
     expect(service.devices.map(({ name }) => name)).toEqual(['Example GPU', 'CPU'])
   })
 
+  test('a build that can’t list its graphics cards holds up no question while the model serves', async () => {
+    const service = await installed()
+    await placeModel(chatModel)
+    await placeModel(embeddingModel, {}, embeddingFolder())
+    // It crashes then.
+    vi.stubEnv('FAKE_LLAMA', '{"devices":null}')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const timesAsked = async () => {
+      await service.ensureBackendReadiness(chatModel, embeddingModel)
+      return host.lines.filter((line) => line.startsWith('Failed to detect devices')).length
+    }
+    expect(await timesAsked()).toBe(await timesAsked())
+  })
+
   test('a server that says that it still loads is waited for, however long it takes', async () => {
     const service = await installed({ delayMs: 50, maxAttempts: 40 })
     await placeModel(chatModel, { loadMs: 2500 })

@@ -73,8 +73,8 @@ export class LlamaCppBackendService extends OnDemandService implements ApiServic
       leftoversGone: host.leftoversGone,
       log: host.log,
       polling,
-      current: async () => {
-        await (this.#detection ?? this.detectDevices())
+      current: async (isServed) => {
+        await (this.#detection ?? (isServed ? undefined : this.detectDevices()))
         return {
           executable: this.#executable(this.#variant),
           llmFolder: this.#llmFolder(),

@@ -41,8 +41,8 @@ const OFFLOAD_PATIENCE = 500
 const embeddingPorts = [39200, 39299] as const
 
 export interface ModelServersOptions extends Omit<ModelServerOptions, 'label'> {
-  /** What holds at the moment of a launch. */
-  current(): Promise<{
+  /** What holds at the moment of a launch. For a model that `isServed` already nothing is found out anew. */
+  current(isServed: boolean): Promise<{
     executable: string
     llmFolder: string
     embeddingFolder: string
@@ -125,7 +125,8 @@ export class ModelServers {
     signal: AbortSignal,
   ): Promise<void> {
     const { owner, log } = this.#options
-    const { executable, llmFolder, parameters, device, offload } = await this.#options.current()
+    const isServed = this.#llm.running?.key.model === wish.model
+    const { executable, llmFolder, parameters, device, offload } = await this.#options.current(isServed)
     const served = this.#llm.running?.key
     const fits =
       served?.model === wish.model &&
@@ -209,7 +210,8 @@ export class ModelServers {
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
     const { owner, log } = this.#options
-    const { executable, embeddingFolder, parameters, device, offload } = await this.#options.current()
+    const isServed = this.#embedding.running?.key.model === model
+    const { executable, embeddingFolder, parameters, device, offload } = await this.#options.current(isServed)
     const served = this.#embedding.running?.key
     if (served?.model === model && served.deviceId === device?.id && (await this.#embedding.isAlive()))
       return log.info(`Embedding server already running with model: ${model}`, owner)
