@@ -305,3 +305,14 @@ test('uninstalling removes the environment', async () => {
   expect(existsSync(service.pythonEnvDir)).toBe(false)
   expect(service.get_info()).toMatchObject({ status: 'notInstalled', isSetUp: false, errorDetails: null })
 })
+
+test('nobody starts a service while it is removed', async () => {
+  const service = await installed()
+  const { publish } = host
+  host.publish = (information) => {
+    publish(information)
+    if (information.status === 'stopped') void service.start()
+  }
+  await service.uninstall()
+  expect(statuses()).toEqual(['stopping', 'stopped', 'notInstalled'])
+})

@@ -78,8 +78,8 @@ export interface ApiService extends ServiceExtras {
   /** Provisioned, as far as it is known; `serviceIsSetUp` looks. */
   isSetUp: boolean
   /**
-   * Held by whoever consumes `set_up`, from before its first record until after its last, whatever happens. While it
-   * is true `start` spawns nothing, and nobody begins a second installation.
+   * Held by whoever consumes `set_up`, from before its first record until after its last, whatever happens, and by a
+   * removal. While it is true `start` spawns nothing, and nobody begins another installation.
    */
   setUpInProgress: boolean
   devices: InferenceDevice[]

@@ -309,15 +309,25 @@ export abstract class LongLivedPythonApiService implements ApiService {
   }
 
   async uninstall(): Promise<void> {
-    await this.stop()
-    this.#info(`removing python env of ${this.name} service`)
-    await removeVenvTree(this.pythonEnvDir)
-    this.#info(`removed python env of ${this.name} service`)
+    // As during an installation, nobody may start what is only half there.
+    this.setUpInProgress = true
+    try {
+      await this.stop()
+      await this.removeInstallation()
+    } finally {
+      this.setUpInProgress = false
+    }
     this.isSetUp = false
     this.cachedInstalledVersion = undefined
     this.clearLastStartupError()
     this.setStatus('notInstalled')
     await offerToFreeCache(this.host)
+  }
+
+  protected async removeInstallation(): Promise<void> {
+    this.#info(`removing python env of ${this.name} service`)
+    await removeVenvTree(this.pythonEnvDir)
+    this.#info(`removed python env of ${this.name} service`)
   }
 
   /**

@@ -38,7 +38,6 @@ import { removeTree } from '../../install/tools.ts'
 import type { BackendHost } from '../apiService.ts'
 import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
-import { offerToFreeCache } from '../packageCache.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
 import { createCheckout } from './checkout.ts'
 import { removeShim } from './configure.ts'
@@ -251,17 +250,11 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     await this.updateCachedVersion()
   }
 
-  override async uninstall(): Promise<void> {
-    await this.stop()
+  protected override async removeInstallation(): Promise<void> {
     await this.#checkout(undefined, 'uninstall').remove()
-    this.isSetUp = false
-    this.cachedInstalledVersion = undefined
-    this.clearLastStartupError()
     this.#usableXpuConfirmed = undefined
     this.#variantMismatchTold = false
     this.#mismatch = undefined
-    this.setStatus('notInstalled')
-    await offerToFreeCache(this.host)
   }
 
   async #removeFolder(folder: string, context: 'reinstall' | 'uninstall'): Promise<void> {
