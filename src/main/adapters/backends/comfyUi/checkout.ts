@@ -106,7 +106,7 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
     await git.run(['-C', target, 'checkout', ref], {}, target)
   }
 
-  /** Until the new folder is complete, nothing happens to the old one. */
+  /** Until the new folder is complete, nothing happens to the old one. If the rest fails, it is there again, as it was. */
   async function replaceFolder(ref: string) {
     await removeFolder(unfinished)
     try {
@@ -117,24 +117,24 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
     }
     await move(folder, previous)
     await move(unfinished, folder)
-    await takeOver()
-  }
-
-  /** Moves what isn't ComfyUI's own into the new folder. If that fails, the old folder is there again, as it was. */
-  async function takeOver() {
     const moved: [from: string, to: string][] = []
     try {
-      for (const name of KEPT) await merge(join(previous, name), join(folder, name), moved)
+      await takeOver(moved)
     } catch (error) {
       for (const [from, to] of moved.toReversed()) await move(to, from)
       await removeFolder(folder)
       await move(previous, folder)
       throw error
     }
+  }
+
+  /** Moves what isn't ComfyUI's own into the new folder. */
+  async function takeOver(moved: [from: string, to: string][] = []) {
+    for (const name of KEPT) await merge(join(previous, name), join(folder, name), moved)
     await removeFolder(previous).catch((error) => log.warn(`${previous} could not be removed: ${error}`, SOURCE))
   }
 
-  /** An earlier replacement that the end of the application cut off. */
+  /** An earlier replacement that was cut off. People may have put models into the new folder since, so it always stays. */
   async function finishInterrupted() {
     if (existsSync(folder)) await takeOver()
     else await move(previous, folder)

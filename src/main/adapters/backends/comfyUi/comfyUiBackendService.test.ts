@@ -217,6 +217,22 @@ test.each(['models', 'models/checkpoints'])('where %s leads to another disk, it 
   }
 })
 
+test('what is left of an update that was cut off costs nothing that people have put there since', async () => {
+  const service = await createService()
+  await install(service)
+  const disk = temporaryFolder()
+  writeTree(comfy, { 'models/loras/mine.safetensors': 'a LoRA' })
+  rmSync(file('models', 'checkpoints'), { recursive: true })
+  symlinkSync(join(disk, 'checkpoints'), file('models', 'checkpoints'))
+  writeTree(`${comfy}.previous`, { 'models/checkpoints/put_checkpoints_here': '' })
+  const outcomes = [await install(service)]
+  // The disk is plugged in.
+  mkdirSync(join(disk, 'checkpoints'))
+  outcomes.push(await install(service))
+  expect(outcomes.map(({ status }) => status)).toEqual(['failed', 'success'])
+  expect([read('models', 'loras', 'mine.safetensors'), existsSync(`${comfy}.previous`)]).toEqual(['a LoRA', false])
+})
+
 test('what is installed tells its version after the next start of the application, too', async () => {
   await install(await createService())
   host.published.length = 0
