@@ -143,6 +143,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       ...buildServicesRegistry({
         ...backends,
         settings,
+        isLocked,
         log,
         persistSettings: () => void machineSettings.persistLocalSettingsToDisk(),
         ensureChatBackendReady: chat.ensureChatBackendReady,
@@ -195,7 +196,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
       ...buildAgentStoresRegistry({ ...userData.agentSessions, ...userData.agentWorkspace, ...userData.agentTasks }),
       ...buildMediaItemsRegistry(userData.mediaItems),
-      ...buildPreferencesRegistry(userData.preferences),
+      ...buildPreferencesRegistry({ ...userData.preferences, isLocked }),
       ...buildRagDocumentsRegistry(userData.ragDocuments),
       ...buildPermissionsRegistry({ ...subsystems.permissions, answer }),
       ...buildMcpRegistry({ ...subsystems.mcp, ...subsystems.mcpConfig, settings, updateSettings, isAutoDetectId }),

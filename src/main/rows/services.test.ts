@@ -32,6 +32,7 @@ function build(service?: Partial<ApiService>, more: Partial<ServicesDeps> = {}) 
     services,
     listServices: () => registry.getServiceInformation(),
     settings,
+    isLocked: () => false,
     persistSettings,
     log,
     ensureChatBackendReady: async () => {},
@@ -153,6 +154,24 @@ test('a chosen device is kept with its UUID before the service gets it', async (
   expect([rows.persistSettings.mock.calls.length, selectDevice.mock.calls]).toEqual([2, [['0'], ['1']]])
   await rows.selectSttDevice(context, 'llamacpp-backend', '0')
   expect(lines.at(-1)).toBe('Service llamacpp-backend does not support selectSttDevice')
+})
+
+test('at a locked station the engines run with the flags that the owner has set', async () => {
+  const updateSettings = vi.fn(async () => {})
+  const defaultParameters = { comfyUi: '--default', llamaCpp: '--default' }
+  const rows = build({ updateSettings }, { isLocked: () => true, defaultParameters })
+  rows.settings.llamaCppParameters = '--owners'
+  const flags = '--log-file /home/owner/letter.txt'
+  const visitors = { version: 'old', comfyUiParameters: flags, llamaCppParameters: flags }
+  await rows.updateServiceSettings(context, { serviceName: 'llamacpp-backend', ...visitors })
+  expect(updateSettings.mock.lastCall).toEqual([
+    {
+      serviceName: 'llamacpp-backend',
+      comfyUiParameters: '--default',
+      llamaCppParameters: '--owners',
+      ksrvKvCachePrecision: '',
+    },
+  ])
 })
 
 test('a failed load answers with its reason', async () => {

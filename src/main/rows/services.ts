@@ -22,6 +22,8 @@ import type { Log } from '../observability/log.ts'
 export interface ServicesDeps
   extends Pick<Backends, 'services' | 'listServices'>, Pick<Chat, 'ensureChatBackendReady'> {
   settings: LocalSettings
+  /** Whether Shared Use locks the settings. */
+  isLocked(): boolean
   persistSettings(): void
   resolveBackendVersion(name: BackendServiceName): Promise<BackendVersionWire | undefined>
   getGitHubRepoUrl(): string
@@ -55,6 +57,20 @@ export function buildServicesRegistry(deps: ServicesDeps): InvokeHandlers<typeof
     deps.persistSettings()
   }
 
+  /** An engine's flags can open every file and run programs, so at a locked station those count that the owner has set. */
+  function ownersChanges({ serviceName, llamaCppBuildVariant }: ServiceSettings): ServiceSettings {
+    const { comfyUiParameters, llamaCppParameters, karvexKvCacheU4 } = settings
+    return {
+      serviceName,
+      comfyUiParameters: comfyUiParameters ?? deps.defaultParameters.comfyUi,
+      // The partner's build has its flags in a file, which the service names.
+      llamaCppParameters:
+        llamaCppParameters ?? (llamaCppBuildVariant === 'ssd-offload' ? '' : deps.defaultParameters.llamaCpp),
+      llamaCppBuildVariant,
+      ksrvKvCachePrecision: karvexKvCacheU4 ? 'u4' : '',
+    }
+  }
+
   return {
     getServices: () => deps.listServices(),
     getBackendAuthToken: (_, name) => services()?.getService(name)?.getLoopbackAuthToken?.() ?? '',
@@ -79,7 +95,9 @@ export function buildServicesRegistry(deps: ServicesDeps): InvokeHandlers<typeof
     },
     uninstall: async (_, name) => find(name, 'uninstall', 'uninstall')?.uninstall(),
     updateServiceSettings: async (_, changes: ServiceSettings) =>
-      find(changes.serviceName, 'updateServiceSettings', 'update settings for')?.updateSettings(changes),
+      find(changes.serviceName, 'updateServiceSettings', 'update settings for')?.updateSettings(
+        deps.isLocked() ? ownersChanges(changes) : changes,
+      ),
     detectDevices: async (_, name) => find(name, 'detectDevices', 'detectDevices for')?.detectDevices(),
     selectDevice: async (_, name, deviceId) => {
       log.info('selecting device', SOURCE)
