@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
@@ -56,7 +56,8 @@ test('a letter that the file can’t hold is refused', () => {
 
 test('a file too large for the memory that is free is refused, with a way out', async () => {
   const root = temporaryFolder()
-  writeFileSync(join(root, 'table.csv'), 'one')
+  writeFileSync(join(root, 'table.csv'), '')
+  truncateSync(join(root, 'table.csv'), 1e8)
   vi.spyOn(process, 'availableMemory').mockReturnValueOnce(10)
   const edits = [{ oldText: 'one', newText: 'two' }]
   const refused = editedFile({ root, path: 'table.csv', name: 'table.csv', edits })

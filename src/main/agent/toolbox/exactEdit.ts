@@ -7,7 +7,7 @@ import { constants } from 'node:buffer'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { encodeText, encodingOf } from '../../kernel/files/decodeText.ts'
-import { kindInside, type FilePlace } from './largeText.ts'
+import { fitsMemory, kindInside, type FilePlace } from './largeText.ts'
 import { notRegular, reportingHostDenials } from './refusals.ts'
 
 export interface Edit {
@@ -67,7 +67,7 @@ export function editedFile({ edits, name, ...place }: FileEdits): Promise<Edited
   return reportingHostDenials('edit', name, place.root, async () => {
     const kind = kindInside(place)
     if (!kind?.isFile()) throw notRegular(name)
-    if (kind.size > Math.min(constants.MAX_STRING_LENGTH, process.availableMemory() / MEMORY_TAKEN)) {
+    if (kind.size > constants.MAX_STRING_LENGTH || !fitsMemory(kind.size, MEMORY_TAKEN)) {
       throw new Error(
         `${name} is too large to be edited at once (${Math.round(kind.size / 1024 / 1024)} MB). Look at parts of it with read or grep, and change it with a command such as sed.`,
       )

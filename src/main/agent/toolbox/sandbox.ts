@@ -17,7 +17,7 @@ import { endOfOutput, shortened } from './commandOutput.ts'
 import type { CommandResult, Workspace } from './fileTools.ts'
 import { globToRegExp } from './globs.ts'
 import type { HeavyWork } from './heavyWork.ts'
-import type { FilePlace } from './largeText.ts'
+import { fitsMemory, type FilePlace } from './largeText.ts'
 import { assertWritableFile, notRegular, reportingHostDenials, staysInside } from './refusals.ts'
 
 const SANDBOX_WORKDIR = '/workspace'
@@ -186,7 +186,7 @@ export function createSandboxFiles(
         const found = await this.stat(path).catch(() => undefined)
         assertNameFitsSystem(path)
         if (found && !found.isFile && !found.isDirectory) throw notRegular(path)
-        if (found && memoryTaken * found.size > process.availableMemory()) {
+        if (found && !fitsMemory(found.size, memoryTaken)) {
           const reason = `${path.slice(1)} is too large for the memory that is free. Use the tools read, grep and edit on it.`
           tooLarge.add(reason)
           throw new Error(reason)
