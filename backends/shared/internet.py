@@ -1,5 +1,7 @@
 """Requests to other computers, by way of this machine's proxy and with its certificates, for threads that wait for them."""
 
+import ctypes
+import sys
 from asyncio import Semaphore, create_task, run_coroutine_threadsafe, to_thread
 from collections.abc import Iterator, Mapping
 from concurrent.futures import Future
@@ -183,4 +185,9 @@ def _told(error: Exception) -> str:
         return 'timed out'
     reason = getattr(error, 'os_error', error)
     number = getattr(reason, 'errno', None)
-    return strerror(number) if number and number > 0 else getattr(reason, 'strerror', None) or type(error).__name__
+    return _meaning_of(number) if number and number > 0 else getattr(reason, 'strerror', None) or type(error).__name__
+
+
+def _meaning_of(number: int) -> str:
+    """Windows has numbers of its own for what goes wrong in a network."""
+    return ctypes.FormatError(number) if sys.platform == 'win32' else strerror(number)
