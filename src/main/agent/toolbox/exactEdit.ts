@@ -7,7 +7,8 @@ import { constants } from 'node:buffer'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { encodeText, encodingOf } from '../../kernel/files/decodeText.ts'
-import { fitsMemory, kindInside, type FilePlace } from './largeText.ts'
+import { fitsMemory } from './fitsMemory.ts'
+import { kindInside, type FilePlace } from './largeText.ts'
 import { notRegular, reportingHostDenials } from './refusals.ts'
 
 export interface Edit {

@@ -30,17 +30,11 @@ export interface Glance {
   start: Uint8Array
 }
 
-const ALWAYS_FITS = 64 * 1024 * 1024
 const PIECE_BYTES = 1024 * 1024
 /** UTF-16 units. Of a longer line only the beginning is looked at. */
 const LONGEST_LINE = 64 * 1024 * 1024
 /** What a text doesn't hold is looked for in this many bytes. */
 const BEGINNING = 8000
-
-/** `times`: what the work takes of the memory, in sizes of its file. Some systems call hardly any memory free. */
-export function fitsMemory(size: number, times: number): boolean {
-  return size <= ALWAYS_FITS || size * times <= process.availableMemory()
-}
 
 /** Nothing for what isn't there, and for what a link leads out of the root to. */
 export function kindInside({ root, path }: FilePlace): Stats | undefined {
