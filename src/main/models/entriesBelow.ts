@@ -1,4 +1,4 @@
-import { readdirSync, statSync, type Dirent } from 'node:fs'
+import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
 import { sep } from 'node:path'
 import { isSamePath, pathInside, realPathOf } from '../kernel/files/folderPaths.ts'
 
@@ -57,9 +57,17 @@ export function* entriesBelowAndLinked(
 
 /** Also of a link to one, but not of a link that leads nowhere or in a circle. */
 export function isFolder(path: string): boolean {
+  return statusOf(path)?.isDirectory() === true
+}
+
+export function isFile(path: string): boolean {
+  return statusOf(path)?.isFile() === true
+}
+
+function statusOf(path: string): Stats | undefined {
   try {
-    return statSync(path).isDirectory()
+    return statSync(path)
   } catch {
-    return false
+    return undefined
   }
 }

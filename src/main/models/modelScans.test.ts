@@ -68,6 +68,13 @@ test('finds language models behind a link to another disk, whatever else is link
   expect((await scanGGUFLLMModels(paths, log)).sort()).toEqual(['a.gguf', 'owner/repo/b.gguf'])
 })
 
+test('finds ComfyUI’s models behind links, as ComfyUI does', async () => {
+  const { root, paths } = modelFolders({ 'checkpoints/a.ckpt': '', 'disk/xl/b.ckpt': '', 'disk/c.ckpt': '' })
+  const links = { xl: 'disk/xl', 'c.ckpt': 'disk/c.ckpt', 'gone.ckpt': 'x' }
+  for (const [name, target] of Object.entries(links)) symlinkSync(join(root, target), join(root, 'checkpoints', name))
+  expect(await scanComfyUIModels(paths, 'checkpoints', log)).toEqual(['a.ckpt', 'c.ckpt', join('xl', 'b.ckpt')])
+})
+
 test('a model in several files is one model, and a part without its first stays in sight', async () => {
   const { paths } = modelFolders({
     'ggufLLM/m-00001-of-00002.gguf': '123',

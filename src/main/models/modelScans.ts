@@ -8,7 +8,7 @@ import { setImmediate } from 'node:timers/promises'
 import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../common/lib/models/modelLibrary.ts'
 import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from '../../common/types/models.ts'
 import type { Log } from '../observability/log.ts'
-import { entriesBelow, entriesBelowAndLinked, isFolder, type FolderEntry } from './entriesBelow.ts'
+import { entriesBelow, entriesBelowAndLinked, isFile, isFolder, type FolderEntry } from './entriesBelow.ts'
 import { isLaterShard, shardsOnDisk } from './shards.ts'
 import { isUnfinished, unfinishedModel } from './tempFolders.ts'
 
@@ -86,11 +86,13 @@ export async function scanEmbedding({ embedding }: ModelPaths, log: Pick<Log, 'w
   return [...models('karvex'), ...models('llamaCPP')]
 }
 
-/** Weight files of one kind, relative to their folder and written as the operating system does. */
+/** Weight files of one kind, relative to their folder and written as the operating system does. ComfyUI follows links, too. */
 export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log: Pick<Log, 'warn'>): Promise<string[]> {
   const folder = Object.hasOwn(paths, pathKey) ? paths[pathKey] : undefined
   if (!folder || !existsSync(folder)) return []
-  const files = await namesOf(entriesBelow(folder, noteUnreadable(log)), (entry) => entry.isFile())
+  const isWeightFile = (entry: Dirent) =>
+    entry.isFile() || (entry.isSymbolicLink() && isFile(join(entry.parentPath, entry.name)))
+  const files = await namesOf(entriesBelowAndLinked(folder, noteUnreadable(log)), isWeightFile)
   return files.map((name) => name.replaceAll('/', sep)).sort()
 }
 
