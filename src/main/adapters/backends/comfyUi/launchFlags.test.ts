@@ -17,6 +17,7 @@ test.each([
   ['--lis 0.0.0.0 --li=1.2.3.4', []],
   ['--enable-cors-header https://evil --highvram', ['--highvram']],
   ['--enable-cors=*', []],
+  ['--listen --port 8188 --lowvram --port=1', ['--lowvram']],
   ['--disable-all-custom-nodes --disable-al --disable-api-nodes', ['--disable-api-nodes']],
   ['  ', []],
 ])('of "%s" stays %j', (text, kept) => {

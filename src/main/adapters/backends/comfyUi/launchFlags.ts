@@ -41,12 +41,14 @@ const isShortFor = (flag: string, shortest: string) => (name: string) =>
   flag.startsWith(name) && name.length >= shortest.length
 const isListen = isShortFor('--listen', '--li')
 const isCors = isShortFor('--enable-cors-header', '--enable-c')
+const isPort = isShortFor('--port', '--po')
 
 const leavesOutNodes = isShortFor('--disable-all-custom-nodes', '--disable-al')
 
 /**
  * Without what would open ComfyUI to others: an address beyond this computer, another page's origin, or a start without custom
- * nodes, since the lock on its door is one.
+ * nodes, since the lock on its door is one. Nor with a port, as command lines that people copy name one: the application would
+ * wait at its own.
  */
 export function sanitizeUserComfyUiParameters(text: string, warn: (message: string) => void = () => {}): string[] {
   const tokens = text.split(/\s+/).filter(Boolean)
@@ -55,9 +57,9 @@ export function sanitizeUserComfyUiParameters(text: string, warn: (message: stri
     const token = tokens.shift()!
     const [name = '', joined] = splitAtEquals(token)
     const hasNext = tokens[0] !== undefined && !tokens[0].startsWith('--')
-    if (isCors(name)) {
+    if (isCors(name) || isPort(name)) {
       if (joined === undefined && hasNext) tokens.shift()
-      warn(`Dropping user-supplied ${token}; CORS origin is forced by Zembrix`)
+      warn(`Dropping user-supplied ${token}; ${isPort(name) ? 'the port' : 'CORS origin'} is forced by Zembrix`)
     } else if (leavesOutNodes(name)) {
       warn(`Dropping ${token}; without custom nodes any web page could use ComfyUI`)
     } else if (!isListen(name)) {
