@@ -7,7 +7,7 @@ import type { ImageMediaItem } from '../../../common/types/media.ts'
 import { imageUrlToDataUri } from '../../lib/images/images.ts'
 import { referenceSlotToFill } from '../../lib/presets/referenceFit.ts'
 import { useDemoMode } from '../sharedUse/demoMode.ts'
-import { pictureFor } from '../sharedUse/demoPictures.ts'
+import { isDemoPicture, pictureFor } from '../sharedUse/demoPictures.ts'
 import type { setUpGallery } from './gallery.ts'
 import type { setUpPanelSettings } from './panelSettings.ts'
 
@@ -40,11 +40,18 @@ export function setUpReferenceImage(
     syncSelectedReferenceImage,
   )
 
+  /** A visitor has chosen another picture to edit than the station's. */
+  function isOwnPictureChosen(): boolean {
+    const item = gallery.generatedImages.value.find(({ id }) => id === gallery.selectedEditedImageId.value)
+    return item?.type === 'image' && item.fromImageGen === true && !isDemoPicture(item.sourceImageUrl)
+  }
+
   async function showDemoPicture(): Promise<void> {
     const preset = panel.activePreset.value
     if (!useDemoMode().guidance || preset?.category !== 'edit-images') return
     const picture = pictureFor(preset.name)
     const data = await imageUrlToDataUri(picture)
+    if (isOwnPictureChosen()) return
     const [first] = imageInputs()
     if (first && panel.activePreset.value === preset) first.current = data
     const isThere = gallery.generatedImages.value.some(

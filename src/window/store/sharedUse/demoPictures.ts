@@ -42,3 +42,9 @@ export function pictureFor(presetName: string | undefined): string {
   if (presetName === 'Sketch to Photo') return getDemoModeSketchInputImage()
   return presetName === 'Upscale' ? getDemoModeUpscaleInputImage() : getDemoModeInputImage()
 }
+
+export function isDemoPicture(url: string | undefined): boolean {
+  return [getDemoModeSketchInputImage(), getDemoModeUpscaleInputImage(), getDemoModeInputImage()].some(
+    (picture) => picture === url,
+  )
+}
