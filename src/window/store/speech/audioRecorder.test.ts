@@ -205,6 +205,21 @@ test('ten minutes are written down while the user speaks on, and nothing between
   expect([recorder.error, open, heard]).toEqual([null, [false], ['0 to 293', '293 to 593', '593 to the end']])
 })
 
+test.each([3600, -3600])(
+  'a clock that is set by %i seconds while the user speaks takes nothing of it',
+  async (seconds) => {
+    const { recorder, heard, transcribe } = setUp()
+    transcribe.mockImplementation(async (piece) => ({ text: await piece.text() }))
+    await recorder.startRecording()
+    vi.setSystemTime(Date.now() + seconds * 1000)
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(recorder.recordingTime).toBe(2)
+    recorder.stopRecording()
+    await vi.advanceTimersByTimeAsync(0)
+    expect(heard).toEqual(['0 to the end'])
+  },
+)
+
 test('a clip ends by itself in silence, and when the microphone goes', async () => {
   const { recorder, heard } = setUp()
   recorder.config.enableSilenceDetection = true

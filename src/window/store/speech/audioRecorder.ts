@@ -27,6 +27,7 @@ const MEANINGLESS = /^[.\s…]*$/
 interface Clip {
   /** Only the user ends it, and it may go to the completion handler. */
   manualStopOnly: boolean
+  /** By a clock that nobody sets, as the recording's own. */
   startedAt: number
   stoppedByUser: boolean
   recorder?: MediaRecorder
@@ -142,12 +143,12 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     })
     recorder.addEventListener('stop', () => void handle(clip), { once: true })
     recorder.start(SLICE_MS)
-    clip.startedAt = Date.now()
+    clip.startedAt = performance.now()
     isRecording.value = true
     recordingTime.value = 0
     let nextPiece = config.value.maxDuration
     const clock = setInterval(() => {
-      recordingTime.value = Math.round((Date.now() - clip.startedAt) / 1000)
+      recordingTime.value = Math.round((performance.now() - clip.startedAt) / 1000)
       if (nextPiece === 0 || recordingTime.value < nextPiece) return
       nextPiece = recordingTime.value + config.value.maxDuration
       // What fails now is tried again with the next piece, and told at the end.
@@ -162,7 +163,7 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
   function stopInSilence(clip: Clip, meter: LevelMeter): void {
     let silentSince: number | undefined
     const timer = setInterval(() => {
-      const now = Date.now()
+      const now = performance.now()
       if (now - clip.startedAt < SILENCE_GRACE_MS) return
       if (levelOf(meter.analyser) >= config.value.silenceThreshold) silentSince = undefined
       else {
@@ -195,7 +196,8 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     isRecording.value = false
     isTranscribing.value = true
     try {
-      const isLongEnough = Date.now() - clip.startedAt >= SHORTEST_MS && new Blob(clip.slices).size >= SMALLEST_BYTES
+      const isLongEnough =
+        performance.now() - clip.startedAt >= SHORTEST_MS && new Blob(clip.slices).size >= SMALLEST_BYTES
       if (!isLongEnough) throw new Error(t(clip.stoppedByUser ? 'SPEECH_RECORD_TOO_SHORT' : 'SPEECH_RECORD_ENDED'))
       error.value = null
       await handOn(clip)
