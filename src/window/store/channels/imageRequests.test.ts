@@ -93,7 +93,7 @@ test('without a prompt the next message is one, for five minutes', async () => {
 test.each([
   [{ state: 'failed', items: [], error: 'No <memory>' }, ['reply: ⚠️ Image generation failed: No &lt;memory&gt;']],
   [{ state: 'completed', items: [] }, ['reply: ⚠️ Image generation did not produce any images.']],
-  [{ state: 'cancelled', items: [] }, []],
+  [{ state: 'cancelled', items: [] }, ['reply: ✖ Image generation cancelled.']],
 ] as [ArtifactRunResult, string[]][])('a run that ends as %o', async (result, words) => {
   const { images, place, said, turns } = await open(result)
   await images.showPicker(place, 'a fox')

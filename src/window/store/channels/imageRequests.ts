@@ -125,8 +125,11 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
         clearInterval(timer)
         // What has been made is sent whole.
         delete turn.stop
-        if (stopping.signal.aborted) return void (await reply(place, t('CHANNEL_IMAGE_CANCELLED')))
-        if (!result || result.state === 'cancelled' || turn.isTold) return
+        // Also one that was stopped at the computer, or lacks its models: it would seem to go on there.
+        const isCancelled = stopping.signal.aborted || !result || result.state === 'cancelled'
+        if (isCancelled || (result.state === 'failed' && turn.isTold)) {
+          return void (await reply(place, t('CHANNEL_IMAGE_CANCELLED')))
+        }
         if (result.state === 'failed') {
           return void (await reply(place, t('CHANNEL_IMAGE_FAILED', { reason: escapeHtml(result.error ?? '') })))
         }
