@@ -112,8 +112,9 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
   /** Only the panel's runs: a cancel without an id would end whatever runs, such as an agent's. */
   async function stopGeneration(): Promise<void> {
     stopping.value = true
-    ownRun?.abort()
-    await Promise.allSettled([...tracked].map((runId) => hostApi.artifact.cancel(runId)))
+    // What a phone has asked for goes on.
+    if (ownRun) ownRun.abort()
+    else await Promise.allSettled([...tracked].map((runId) => hostApi.artifact.cancel(runId)))
     cancelGeneration()
   }
 

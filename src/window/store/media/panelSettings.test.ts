@@ -160,6 +160,23 @@ test('a run is made with what was set when it was asked for', async () => {
   })
 })
 
+test('a stop ends the run that was begun here, and leaves the one that a phone waits for', async () => {
+  const { host, panel, choose } = await open()
+  const run = Promise.withResolvers<{ state: 'cancelled'; items: [] }>()
+  host.answer({
+    'artifact:run': () => run.promise,
+    'artifact:cancel': () => run.resolve({ state: 'cancelled', items: [] }),
+  })
+  await choose('Small')
+  panel.trackArtifactRun('of a phone')
+  const isOver = panel.generate()
+  await expect.poll(() => host.callsOf('artifact:run')).toHaveLength(1)
+  await panel.stopGeneration()
+  await isOver
+  const [{ runId }] = host.callsOf('artifact:run')[0] as [{ runId: string }]
+  expect([host.callsOf('artifact:cancel'), panel.processing]).toEqual([[[runId]], false])
+})
+
 test('a picture that takes its time goes to the preset that it was loaded for', async () => {
   const { panel, choose, valueOf } = await open()
   await choose('Large', 'Fast')
