@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { dummyImage, mediaRequest } from '../../../tests/fakes/comfyui/requests.ts'
 import { startLlamaServer, type RunningLlamaServer } from '../../../tests/fakes/llama-server/start.ts'
 import { augmentSystemPrompt } from '../../common/lib/chat/retrievedContext.ts'
 import { prefill } from '../chat/prefill.ts'
@@ -113,6 +114,18 @@ test('reading ahead gives way to a turn, and goes on where it was', async () => 
   await reading('b')
   finish()
   expect([await done, read]).toEqual([{ success: true }, ['a', 'b']])
+})
+
+test('a picture that came in line behind it goes first', async () => {
+  const { queue, readAhead, reading } = world()
+  await queue.submitTextRequest({ runId: 'turn', conversationKey: 'c', needsGpu: false, joinsTurnQueue: true })
+  const stopped = readAhead.warmupKmDocument(request).catch(() => {})
+  const picture = queue.submitArtifactRun(mediaRequest('picture', dummyImage))
+  queue.finishTextRequest('turn')
+  await picture
+  await reading('a')
+  await readAhead.cancelKmDocumentWarmup()
+  await stopped
 })
 
 test('it can be stopped at once, while it reads and while it waits', async () => {

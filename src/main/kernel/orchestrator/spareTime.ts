@@ -24,11 +24,13 @@ export function createSpareTime({ queue, onKernelEvent }: SpareTimeDeps) {
     const wanted = new AbortController()
     const stopListening = onKernelEvent((event) => {
       if (event.type !== 'queue-event' || queue.turnQueueHolder() !== runId) return
-      const waits = event.kind === 'text' ? event.position !== undefined : event.action === 'enqueued'
+      const waits = event.position !== undefined || (event.kind !== 'text' && event.action === 'enqueued')
       if (waits && event.conversationKey !== request.conversationKey) wanted.abort()
     })
     try {
-      await queue.during({ ...request, runId, joinsTurnQueue: true }, signal, () => work(wanted.signal))
+      await queue.during({ ...request, runId, joinsTurnQueue: true }, signal, async () => {
+        if (!wanted.signal.aborted) await work(wanted.signal)
+      })
     } finally {
       stopListening()
     }
