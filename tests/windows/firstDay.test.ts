@@ -1,7 +1,7 @@
 /**
- * A first day on Windows, as far as wine is one: set-up, a chat, an agent's work, and the end, with llama.cpp's own program
- * for Windows. It takes minutes, so it is started by hand: `npx vitest run --project windows`. That program comes from where
- * the application gets it; `ZMBX_CODE_HOST` names another place.
+ * A first day on Windows, as far as wine is one: set-up, a chat, an agent's work, and the end, with the programs that the
+ * application installs there, and beside a virus scanner that holds each of them for a second. It takes minutes, so it is
+ * started by hand: `npx vitest run --project windows`.
  */
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
@@ -30,10 +30,10 @@ const SCRIPT = [
 /** They bring gigabytes, or need a graphics card. */
 const OTHERS = ['comfyui-backend', 'qwen3-tts-backend', 'whisper-backend']
 
-const repository = join(import.meta.dirname, '..', '..')
 const windows = join(import.meta.dirname, 'run')
 const cache = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'zembrix-windows')
-const resources = join(cache, 'project', 'release', 'resources')
+const project = join(cache, 'project')
+const resources = join(project, 'release', 'resources')
 const user = join(cache, 'wine', 'drive_c', 'users', 'root')
 const workspace = join(user, 'Letters')
 const earlierDays = [resources, workspace, join(user, 'Documents', 'Zembrix'), join(user, 'AppData/Roaming/Zembrix')]
@@ -45,19 +45,23 @@ beforeAll(async () => {
   expect(spawnSync(windows, ['prepare'], { stdio: 'inherit' }).status).toBe(0)
   for (const folder of earlierDays) rmSync(folder, { recursive: true, force: true })
   writeTree(workspace, { 'An Jörg.txt': '', 'An Anna.txt': '' })
-  await copyShippedResources(repository, resources)
+  await copyShippedResources(project, resources)
   writeTree(resources, { 'settings.json': JSON.stringify({ disabledBackends: OTHERS }) })
   const model = join(cache, 'scripted.gguf')
   await writeScriptedModel(model, SCRIPT)
   await placeChatModel(resources, CATALOGUE_MODEL, model)
 
   app = spawn(windows, ['start', '900'], { stdio: ['ignore', 'pipe', 'inherit'] })
-  const port = await new Promise((resolve) =>
+  let output = ''
+  const opened = new Promise((resolve) =>
     createInterface({ input: app.stdout! }).on('line', (line) => {
+      output += `${line}\n`
       const found = /debugging port is (\d+)/.exec(line)
       if (found) resolve(found[1])
     }),
   )
+  const ended = once(app, 'exit').then(() => Promise.reject(new Error(`The application has no window:\n${output}`)))
+  const port = await Promise.race([opened, ended])
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   page = browser.contexts()[0]!.pages()[0]!
   page.setDefaultTimeout(PATIENCE_MS)
