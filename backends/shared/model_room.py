@@ -24,6 +24,8 @@ DAMAGED = 422
 # In the words of torch, of graphics cards and of Windows.
 _NO_MEMORY = re.compile('out of memory|allocate memory|not enough memory|paging file|start new thread', re.IGNORECASE)
 _NO_DEVICE = re.compile(r'\b(cuda|xpu|level.zero|native api)\b', re.IGNORECASE)
+# Until the answer that names the trouble has gone.
+_SECONDS_TO_TELL = 2
 
 Model = TypeVar('Model')
 
@@ -138,4 +140,9 @@ def free_memory() -> None:
     for kind in ('cuda', 'xpu'):
         accelerator = getattr(torch, kind, None)
         if accelerator and accelerator.is_available():
-            accelerator.empty_cache()
+            try:
+                accelerator.empty_cache()
+            except Exception:
+                # Only a new process gets a card back that has failed, as after a sleep. The next caller starts one.
+                Timer(_SECONDS_TO_TELL, os._exit, [1]).start()
+                raise

@@ -227,6 +227,13 @@ speechTest.each([
     expect(await transcribe(service, hum({ seconds: 1 }))).toMatchObject({ status, ...(code && { coded: { code } }) })
 })
 
+speechTest('a service that has lost its graphics card says so and ends: a new one has it again', async () => {
+  const reason = 'CUDA error: unspecified launch failure'
+  const service = await start('whisper-backend', { FAKE_GPUS: 'Big', FAKE_CARD_ERROR: reason })
+  expect(await transcribe(service, hum({ seconds: 1 }))).toMatchObject({ status: 500, error: reason })
+  await service.exited
+})
+
 speechTest('clones the voice of a recording, which is read once', async () => {
   const service = await startVoices()
   const refAudioPath = join(service.folder, 'narrator.wav')
