@@ -173,7 +173,7 @@ test('a stop ends the run that was begun here, and leaves the one that a phone w
   await expect.poll(() => host.callsOf('artifact:run')).toHaveLength(1)
   await panel.stopGeneration()
   await isOver
-  const [{ runId }] = host.callsOf('artifact:run')[0] as [{ runId: string }]
+  const { runId } = host.callsOf('artifact:run')[0]![0]
   expect([host.callsOf('artifact:cancel'), panel.processing]).toEqual([[[runId]], false])
 })
 
