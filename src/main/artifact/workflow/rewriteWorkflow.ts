@@ -6,7 +6,7 @@ import { createHash } from 'node:crypto'
 import { setImmediate } from 'node:timers/promises'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { isImageUrl } from '../../../common/lib/media/mediaUrl.ts'
-import { RUN_INPUT } from '../../../common/lib/media/runInputs.ts'
+import { runInputName } from '../../../common/lib/media/runInputs.ts'
 import { injectKsrvImageUrl, injectSdCppImageUrl } from '../../../common/lib/media/workflow/imageServers.ts'
 import {
   bypassOptionalModelNodes,
@@ -143,7 +143,7 @@ async function upload(
   extension: string,
   deps: WorkflowRewriteDeps,
 ): Promise<string> {
-  const name = `${RUN_INPUT}${await digest(bytes, type)}.${extension}`
+  const name = runInputName(await digest(bytes, type), extension)
   await deps.uploadInputFile({ name, data: new Blob([bytes], { type }) })
   return name
 }

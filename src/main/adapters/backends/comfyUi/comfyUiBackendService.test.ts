@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { comfyRepositories, fakePython, git } from '../../../../../tests/fakes/comfyui/install.ts'
 import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
+import { runInputName } from '../../../../common/lib/media/runInputs.ts'
 import { lastWords } from '../../../../common/lib/setup/lastWords.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import { findFreePort } from '../../install/freePort.ts'
@@ -97,7 +98,8 @@ test('is installed from nothing, starts with a guard, and a repair leaves alone 
 test('what runs were made of goes when it ends, also after a kill, and the userâ€™s own inputs stay', async () => {
   const service = await createService()
   await install(service)
-  const leave = () => writeTree(file('input'), { 'zembrix-1.png': 'visitor', 'mine.png': 'owner' })
+  const ofRun = runInputName('0'.repeat(64), 'png')
+  const leave = () => writeTree(file('input'), { [ofRun]: 'visitor', 'zembrix-logo.png': 'owner' })
   leave()
   await service.start()
   const names = () => Object.keys(readTree(file('input')))
@@ -105,8 +107,8 @@ test('what runs were made of goes when it ends, also after a kill, and the userâ
   leave()
   await service.stop()
   expect([afterKill, names()]).toEqual([
-    ['example.png', 'mine.png'],
-    ['example.png', 'mine.png'],
+    ['example.png', 'zembrix-logo.png'],
+    ['example.png', 'zembrix-logo.png'],
   ])
 })
 

@@ -10,7 +10,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
-import { RUN_INPUT } from '../../../../common/lib/media/runInputs.ts'
+import { isRunInput } from '../../../../common/lib/media/runInputs.ts'
 import { withPatience } from '../../../../common/lib/patience.ts'
 import type {
   BackendStatus,
@@ -358,9 +358,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   async removeRunInputs(): Promise<void> {
     const folder = this.#scratch?.input ?? join(this.serviceDir, 'input')
     const names = await readdir(folder).catch(() => [])
-    const removals = names
-      .filter((name) => name.startsWith(RUN_INPUT))
-      .map((name) => withPatience(() => rm(join(folder, name), { force: true })))
+    const removals = names.filter(isRunInput).map((name) => withPatience(() => rm(join(folder, name), { force: true })))
     for (const removal of await Promise.allSettled(removals)) {
       if (removal.status === 'rejected') this.#info(`An input stays: ${removal.reason}`)
     }
