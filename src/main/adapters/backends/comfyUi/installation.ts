@@ -5,6 +5,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { abortable } from '../../../../common/lib/abortable.ts'
 import { clearNullvaneRuntimeCache, linuxHasDravixGpuPciDevice } from '../../hardware/deviceDetection.ts'
 import { gpuPackageHost } from '../../install/outsideAddresses.ts'
 import { installExtraWheels } from '../../install/python/packages.ts'
@@ -66,7 +67,7 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   const proceed = () => uv.signal?.throwIfAborted()
 
   yield { step: 'start', message: 'starting to set up comfyUI environment' }
-  await git.ensureInstalled()
+  await abortable(git.ensureInstalled(), uv.signal)
   await ensureUv(uv)
   proceed()
 

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startReleaseServer, tarArchive } from '../../../../../tests/fakes/releaseServer.ts'
 import { readTree, temporaryFolder } from '../../../../../tests/fakes/tree.ts'
 import { ensureBackendVenv } from './environments.ts'
+import type { UvTools } from './uv.ts'
 import { ensureUv, placeUv } from './uvRelease.ts'
 
 /** As beside a virus scanner on Windows: what is renamed or removed is held by somebody else at first. */
@@ -27,6 +28,16 @@ const pinned = (sha256: string) => ({
   archives: { [`${process.platform}-${process.arch}`]: { file: 'uv.tar.gz', sha256 } },
 })
 
+function uvTools(): UvTools {
+  const tools = temporaryFolder()
+  return {
+    root: tools,
+    tools,
+    log: { info: () => {}, warn: () => {}, error: () => {} },
+    isSharedInstall: () => false,
+  }
+}
+
 test('uv comes into a release only as the version that is pinned', async () => {
   const releases = await startReleaseServer(archive)
   onTestFinished(releases.stop)
@@ -45,13 +56,7 @@ test('components that need uv at the same moment share one download, and an arch
   onTestFinished(releases.stop)
   vi.stubEnv('ZMBX_CODE_HOST', releases.url)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const tools = temporaryFolder()
-  const uv = {
-    root: tools,
-    tools,
-    log: { info: () => {}, warn: () => {}, error: () => {} },
-    isSharedInstall: () => false,
-  }
+  const uv = uvTools()
   const refused = {
     status: 'rejected',
     reason: expect.objectContaining({ message: expect.stringContaining('checksum') }),
@@ -59,7 +64,26 @@ test('components that need uv at the same moment share one download, and an arch
 
   expect(await Promise.allSettled([ensureUv(uv), ensureBackendVenv(uv, 'service')])).toMatchObject([refused, refused])
   expect(releases.requests).toEqual([expect.stringMatching(/^\/astral-sh\/uv\/releases\/download\/[\d.]+\/uv-/)])
-  expect(readTree(tools)).toEqual({})
+  expect(readTree(uv.tools)).toEqual({})
   await expect(ensureUv(uv)).rejects.toThrow('checksum')
   expect(releases.requests).toHaveLength(2)
+})
+
+test('whoever stops an installation doesn’t wait for the rest of uv', async () => {
+  const releases = await startReleaseServer(archive)
+  onTestFinished(releases.stop)
+  vi.stubEnv('ZMBX_CODE_HOST', releases.url)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const slow = Promise.withResolvers<void>()
+  releases.answer(async (_, response) => {
+    await slow.promise
+    response.writeHead(404).end()
+  })
+  const stop = new AbortController()
+  const first = ensureUv({ ...uvTools(), signal: stop.signal })
+  const second = ensureUv(uvTools())
+  stop.abort(new Error('stopped'))
+  await expect(first).rejects.toThrow('stopped')
+  slow.resolve()
+  await expect(second).rejects.toThrow('Not Found')
 })

@@ -4,6 +4,7 @@
  */
 import { chmod, copyFile, mkdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { abortable } from '../../../../common/lib/abortable.ts'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { inTemporaryFolder } from '../../../kernel/files/inTemporaryFolder.ts'
 import { downloadArchive, downloadFailure, type DownloadOptions } from '../fetchInstallArtifact.ts'
@@ -19,7 +20,7 @@ interface PinnedUv {
 
 let fetching: Promise<void> | undefined
 
-/** Components that need it at the same moment share one download. */
+/** Components that need it at the same moment share one download, which goes on when one of them is stopped. */
 export async function ensureUv(uv: UvTools, onProgress?: DownloadOptions['onProgress']): Promise<void> {
   if (await hasUv(uv)) return
   const source = `${codeHost()}/astral-sh/uv/releases/download/${uvRelease.version}`
@@ -27,7 +28,7 @@ export async function ensureUv(uv: UvTools, onProgress?: DownloadOptions['onProg
   fetching ??= placeUv(source, uv.tools, uvRelease, { onProgress }).finally(() => {
     fetching = undefined
   })
-  await fetching
+  await abortable(fetching, uv.signal)
 }
 
 /** The source is a folder or an address that holds uv's own release archives. */
