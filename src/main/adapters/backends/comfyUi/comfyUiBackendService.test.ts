@@ -54,10 +54,10 @@ async function createService() {
   return service
 }
 
-async function install(service: ComfyUiBackendService, version?: string) {
+async function install(service: ComfyUiBackendService, version?: string, stopped?: AbortSignal) {
   if (version) await service.updateSettings({ serviceName: 'comfyui-backend', version })
   const records: SetupProgress[] = []
-  for await (const record of service.set_up()) records.push(record)
+  for await (const record of service.set_up(stopped)) records.push(record)
   return records.at(-1)!
 }
 
@@ -217,6 +217,21 @@ test.each(['models', 'models/checkpoints'])('where %s leads to another disk, it 
     const leadsTo = existsSync(file(name)) && realpathSync(file(name))
     expect([change, leadsTo, readTree(library)['big.safetensors']]).toEqual([change, library, 'weights'])
   }
+})
+
+test('whoever stops an update doesn’t wait for the packages of every node', async () => {
+  const service = await createService()
+  await install(service)
+  writeTree(file('custom_nodes'), { 'one/requirements.txt': 'numpy', 'two/requirements.txt': 'numpy' })
+  const begun = () => uv.calls().filter(({ args }) => /(?:one|two).requirements\.txt/.test(args.join(' '))).length
+  const stop = new AbortController()
+  const { info } = host.log
+  host.log.info = (message, ...rest) => {
+    info(message, ...rest)
+    if (begun() > 0) stop.abort()
+  }
+  expect(await install(service, 'v0.16.0', stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
+  expect(begun()).toBe(1)
 })
 
 test('what is left of an update that was cut off costs nothing that people have put there since', async () => {

@@ -164,15 +164,16 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
     },
 
     /** What nodes need may have gone with an older environment, or not fit to ComfyUI's new packages. */
-    async completeRequirements(): Promise<void> {
+    async completeRequirements(signal?: AbortSignal): Promise<void> {
       const nodes = existsSync(nodesFolder)
         ? readdirSync(nodesFolder).filter((name) => !name.endsWith('.disabled'))
         : []
       const lists = nodes.map((name) => join(nodesFolder, name, 'requirements.txt')).filter((list) => existsSync(list))
       for (const list of lists) {
-        await pipInstallBeside(uv, PROJECT, ['-r', list], options.installEnv()).catch((error) =>
+        await pipInstallBeside({ ...uv, signal }, PROJECT, ['-r', list], options.installEnv()).catch((error) =>
           log.warn(`The packages of ${list} could not be completed: ${error}`, SOURCE),
         )
+        signal?.throwIfAborted()
       }
     },
 

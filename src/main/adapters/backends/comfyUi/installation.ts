@@ -86,7 +86,7 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
       gitRun: checkout.gitRun,
       warnUser,
     })
-    if (hasInstalled) await options.customNodes.completeRequirements()
+    if (hasInstalled) await options.customNodes.completeRequirements(uv.signal)
   })
   if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)
   else log.info(`Skipping the extra wheels for ${variant}`, SOURCE)
