@@ -174,12 +174,33 @@ test('a visitor who walks away is asked, and one who moves is not', async () => 
   expect(demoMode.showResetDialog).toBe(true)
 })
 
+test('a visitor who walked away from a page that has crashed since is asked on the next one', async () => {
+  const station = { isDemoModeEnabled: true, demoModeResetInSeconds: 30 }
+  await open(station)
+  await vi.advanceTimersByTimeAsync(2000)
+  dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
+  const left = Object.entries(sessionStorage)
+  const opening = open(station)
+  for (const [name, text] of left) sessionStorage.setItem(name, text)
+  const { demoMode } = await opening
+  await vi.advanceTimersByTimeAsync(32_000)
+  expect(demoMode.showResetDialog).toBe(true)
+})
+
 test('a visitor is not asked at once where the time is longer than a timer runs', async () => {
   const { demoMode } = await open({ isDemoModeEnabled: true, demoModeResetInSeconds: 99_999_999 })
   await vi.advanceTimersByTimeAsync(2000)
   dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
   await vi.advanceTimersByTimeAsync(60_000)
   expect(demoMode.showResetDialog).toBe(false)
+})
+
+test('whoever enters after the owner was back finds nothing of the last visitor', async () => {
+  const { demoMode } = await open({ isDemoModeEnabled: true }, { 'demoMode:leave': () => ({ success: true }) })
+  sessionStorage.setItem('cloudMode', '{}')
+  await demoMode.setEnabled(false, 'open')
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([reload.mock.calls.length, sessionStorage.length]).toEqual([1, 0])
 })
 
 test('a reset clears what the visitor left before the page starts again', async () => {

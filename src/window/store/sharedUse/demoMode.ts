@@ -139,7 +139,7 @@ export const useDemoMode = defineStore('demoMode', () => {
       : await succeeds(() => hostApi.demoMode.leave(entered), 'demo-mode/leave-failed', 'DEMO_MODE_LEAVE_FAILED')
     if (done) {
       enabled.value = enable
-      setTimeout(() => location.reload(), RELOAD_AFTER_MS)
+      setTimeout(startAnew, RELOAD_AFTER_MS)
     } else if (isWatched) watchForVisitor()
     return done !== null
   }
@@ -167,8 +167,7 @@ export const useDemoMode = defineStore('demoMode', () => {
       // Entering anew ends what still runs and empties the visitors' stores.
       if (ephemeral.value) await hostApi.demoMode.enter()
     } finally {
-      sessionStorage.clear()
-      location.reload()
+      startAnew()
     }
   }
 
@@ -225,6 +224,11 @@ export const useDemoMode = defineStore('demoMode', () => {
     },
   }
 })
+
+function startAnew(): void {
+  sessionStorage.clear()
+  location.reload()
+}
 
 /** Every store writes what it still holds back when the page is about to go. Here only its data is about to close. */
 function storeNow(): void {

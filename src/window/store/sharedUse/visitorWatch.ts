@@ -1,6 +1,6 @@
 /**
  * Notices that a visitor has walked away from a Shared Use station. The browser still counts a page as used after a
- * reload, so this keeps its own record: a page that nobody has touched yet never resets.
+ * reload, so this keeps its own record: a station that nobody has touched since its last reset never resets.
  */
 interface VisitorWatchOptions {
   /** null: never. */
@@ -12,6 +12,8 @@ interface VisitorWatchOptions {
   onIdle(): void
 }
 
+/** In the session's storage, which each reset empties: a page that comes back after a crash still has the visitor's chats. */
+const TOUCHED = 'stationTouched'
 const CHECK_MS = 1000
 /** The page's own load and focus events are over by then. */
 const LISTEN_AFTER_MS = 1000
@@ -22,7 +24,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1
 /** Answers what ends it. */
 export function watchVisitor({ resetInSeconds, isTalking, isAsking, onIdle }: VisitorWatchOptions): () => void {
   const listening = new AbortController()
-  let isTouched = false
+  let isTouched = sessionStorage.getItem(TOUCHED) !== null
   let movedAt = -Infinity
   let place = ''
   let waiting: ReturnType<typeof setTimeout> | undefined
@@ -30,7 +32,9 @@ export function watchVisitor({ resetInSeconds, isTalking, isAsking, onIdle }: Vi
   const listenLater = setTimeout(() => {
     const { signal } = listening
     const touch = ({ isTrusted }: Event) => {
-      isTouched ||= isTrusted
+      if (!isTrusted || isTouched) return
+      isTouched = true
+      sessionStorage.setItem(TOUCHED, 'yes')
     }
     addEventListener('click', touch, { signal, capture: true })
     addEventListener('keydown', touch, { signal, capture: true })
