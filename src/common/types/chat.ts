@@ -128,6 +128,8 @@ const threadFields = {
   ragHashes: z.array(z.string()),
   /** `ZmbxUiMessage`s, oldest first; never looked into. */
   messages: z.array(z.unknown()),
+  /** `messages` are only what a list shows of them; saving such a thread leaves those of the file as they are. */
+  isOutline: z.literal(true).optional(),
 }
 
 export const ConversationSaveRequestSchema = z.object({

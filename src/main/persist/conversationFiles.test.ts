@@ -375,10 +375,10 @@ test.each([
   ['', 20],
   [', but for long ones', 2],
 ])('the newest conversations come first, the others in shares, and each of them once%s', async (_, newest) => {
-  const ids = Array.from({ length: 250 }, (_, index) => String(1000 + index))
+  const ids = Array.from({ length: 1250 }, (_, index) => String(1000 + index))
   const meta = (kind: 'main' | 'homeAgent') => ({ presetName: '', variant: null, kind })
   for (const id of ids) {
-    const messages = newest < 20 && Number(id) > 1245 ? ['word '.repeat(60_000)] : []
+    const messages = newest < 20 && Number(id) > 2245 ? ['word '.repeat(60_000)] : []
     const thread = { schemaVersion: 1, meta: meta(id === '1003' ? 'homeAgent' : 'main'), ragHashes: [], messages }
     await data.put(`conversations/${id}.json`, JSON.stringify({ ...thread, updatedAt: Number(id) }))
   }
@@ -391,6 +391,46 @@ test.each([
     next = answer.earlier
   } while (next)
   expect(shares[0]).toEqual(['1003', ...ids.slice(-newest)])
-  expect([shares.length, new Set(shares.flat()).size]).toEqual([3, 250])
+  expect([shares.length, new Set(shares.flat()).size]).toEqual([3, 1250])
   expect(await files.bootstrapConversations()).toMatchObject({ threads: ids.map((id) => ({ id })) })
+})
+
+test('of older conversations only an outline is read, and saving that leaves the messages as they are', async () => {
+  const message = (id: string, ...parts: unknown[]) => ({ id, role: id.startsWith('a') ? 'assistant' : 'user', parts })
+  const text = (words: string) => ({ type: 'text', text: words })
+  const drawn = {
+    type: 'tool-comfyUI',
+    state: 'output-available',
+    output: { images: [{ type: 'image', imageUrl: 'a.png' }] },
+  }
+  const [asked, recorded] = [message('u1', text('Draw a duck')), message('u1', text('🎤 recording.wav'))]
+  const [answer, thanks] = [message('a1', text('Here'), drawn, text('!')), message('u2', text('Thanks'))]
+  const end = { ...thanks, parts: [] }
+  const cases: [string, ConversationSaveRequest['meta'], unknown[], unknown[] | undefined][] = [
+    ['1', meta, [asked, answer, thanks], [asked, { ...answer, parts: [drawn] }, end]],
+    ['2', meta, [recorded, answer, thanks], [recorded, answer, end]],
+    ['3', meta, [asked], undefined],
+    ['4', { presetName: 'Home Agent', kind: 'homeAgent' }, [asked, answer, thanks], undefined],
+  ]
+  const threadOf = (id: string) => ({ id, meta, ragHashes: [], messages: said('u1', 'a1') })
+  for (const [id, stamp, messages] of cases) await files.saveConversation({ ...threadOf(id), meta: stamp, messages })
+  await files.saveConversation(threadOf('5'))
+  expect(await files.bootstrapConversations('5')).toMatchObject({
+    threads: cases.map(([id, stamp, messages, outline]) => ({
+      ...{ id, meta: stamp, ragHashes: [], messages: outline ?? messages },
+      ...(outline && { isOutline: true }),
+    })),
+  })
+
+  const [, , messages, outline = []] = cases[0]!
+  const changed = { ...threadOf('1'), ragHashes: ['h'], messages: outline, isOutline: true as const }
+  await files.saveConversation(changed)
+  expect(await data.json('conversations/1.json')).toMatchObject({ ragHashes: ['h'], messages })
+  expect(await data.json('conversations/1.json')).not.toHaveProperty('isOutline')
+  expect(await files.readConversationMessages('1')).toEqual(messages)
+  await files.deleteConversation('1')
+  await files.saveConversation(changed)
+  await expect(files.readConversationMessages('1')).rejects.toMatchObject({
+    coded: { code: 'conversation/unreadable' },
+  })
 })

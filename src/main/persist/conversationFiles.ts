@@ -3,6 +3,7 @@
  * what the user does to a thread, the chat engine what a turn adds to it; messages are stored as they come, but for the
  * repair that keeps a half-finished tool call from spoiling every later turn.
  */
+import { join } from 'node:path'
 import { z } from 'zod'
 import {
   restoreMissingHistory,
@@ -11,15 +12,18 @@ import {
   withOldAnswer,
 } from '../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
+import { outlineOf } from '../../common/lib/chat/transcriptOutline.ts'
+import { failure } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import {
   ConversationKindSchema,
   ConversationThreadMetaSchema,
   type ConversationBootstrap,
+  type ConversationHydratedThread,
   type ConversationLegacyState,
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
-import { isSafeFileId } from '../kernel/files/jsonFiles.ts'
+import { assertSafeFileId, isSafeFileId } from '../kernel/files/jsonFiles.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
@@ -60,9 +64,12 @@ export interface ConversationFileDeps extends StoreDeps {
   cancelConversationTurn(conversationKey: string): void
 }
 
+const NOUN = 'conversation'
 /** The window waits for the first share. */
 const FIRST_SHARE = { threads: 20, bytes: 500_000 }
-const LATER_SHARE = { threads: 200, bytes: 4_000_000 }
+const LATER_SHARE = 1000
+/** More than that, whole, would fill the memory. */
+const READ_AT_ONCE = 50
 /** Older versions kept all that came through channels in one thread. */
 const HOME_AGENT_THREAD = '__zmbx_home_agent__'
 
@@ -75,7 +82,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   })
   const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>({
     side,
-    noun: 'conversation',
+    noun: NOUN,
     unreadable: { one: 'conversation/unreadable', several: 'conversations/unreadable' },
     recordSchema: ConversationThreadFileSchema,
     indexSchema: ConversationIndexFileSchema,
@@ -101,29 +108,46 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   let mainKeyCalls = 0
   let latestMainKeyCall = 0
 
-  /** All threads; with null the newest, with which the window opens, and with a thread's id a larger share of those before it. */
+  /**
+   * All threads; with null the newest, with which the window opens, and with a thread's id outlines of a larger share of
+   * those before it.
+   */
   async function bootstrapConversations(earlierThan?: string | null): Promise<ConversationBootstrap> {
     const folder = side.placeToRead()
     return threads.holdIndex(folder, async () => {
       const index = await (earlierThan ? threads.readIndex(folder) : threads.readWholeIndex(folder))
       if (!index) return { status: 'empty' }
       if (earlierThan === undefined) return hydrate(folder, index)
-      const end = earlierThan === null ? index.threads.length : positionOf(earlierThan, index)
-      const start = await startOfShare(folder, index, end, earlierThan === null ? FIRST_SHARE : LATER_SHARE)
-      // The window looks these up by themselves, and would begin them anew.
-      const special =
-        earlierThan === null ? index.threads.slice(0, start).filter((entry) => isSpecial(entry, index)) : []
-      const share = await hydrate(folder, { ...index, threads: [...special, ...index.threads.slice(start, end)] })
-      return start > 0 ? { ...share, earlier: index.threads[start]!.id } : share
+      return earlierThan === null ? readNewest(folder, index) : readBefore(earlierThan, folder, index)
     })
   }
 
-  /** Where a share that ends at `end` begins. It holds at least one thread, however long. */
-  async function startOfShare(folder: Place, index: ConversationIndexFile, end: number, most: typeof FIRST_SHARE) {
-    const entries = index.threads.slice(Math.max(0, end - most.threads), end)
-    const sizes = await Promise.all(entries.map(({ id }) => threads.sizeOf(folder, id)))
-    let start = end
-    for (let bytes = 0; sizes.length > 0 && bytes < most.bytes; start--) bytes += sizes.pop()!
+  async function readNewest(folder: Place, index: ConversationIndexFile) {
+    const start = await startOfNewest(folder, index)
+    // The window looks these up by themselves, and would begin them anew.
+    const special = index.threads.slice(0, start).filter((entry) => isSpecial(entry, index))
+    return toShare(index, start, await readThreads(folder, [...special, ...index.threads.slice(start)]))
+  }
+
+  async function readBefore(id: string, folder: Place, index: ConversationIndexFile) {
+    const end = positionOf(id, index)
+    const start = Math.max(0, end - LATER_SHARE)
+    return toShare(index, start, await readOutlines(folder, index.threads.slice(start, end)))
+  }
+
+  async function readConversationMessages(id: string): Promise<unknown[]> {
+    assertSafeFileId(id, NOUN)
+    const folder = side.placeToRead()
+    const thread = await threads.read(folder, id)
+    if (!thread) throw failure('conversation/unreadable', { path: join(folder.path, `${id}.json`) })
+    return thread.messages
+  }
+
+  /** The share holds at least one thread, however long. */
+  async function startOfNewest(folder: Place, { threads: entries }: ConversationIndexFile): Promise<number> {
+    const sizes = await Promise.all(entries.slice(-FIRST_SHARE.threads).map(({ id }) => threads.sizeOf(folder, id)))
+    let start = entries.length
+    for (let bytes = 0; sizes.length > 0 && bytes < FIRST_SHARE.bytes; start--) bytes += sizes.pop()!
     return start
   }
 
@@ -164,7 +188,8 @@ export function createConversationFiles(deps: ConversationFileDeps) {
 
   async function saveConversation(request: ConversationSaveRequest): Promise<void> {
     const folder = side.placeToWrite()
-    await saveThread(folder, request, () => {
+    await saveThread(folder, request, (stored) => {
+      if (request.isOutline) return stored && toThreadFile({ ...request, messages: stored.messages })
       deletedThreads.delete(threadKey(folder, request.id))
       return toThreadFile(request)
     })
@@ -250,22 +275,31 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   }
 
   async function hydrate(folder: Place, index: ConversationIndexFile) {
+    return toShare(index, 0, await readThreads(folder, index.threads))
+  }
+
+  async function readThreads(folder: Place, entries: ConversationIndexEntry[]): Promise<ConversationHydratedThread[]> {
     // A page that reloads may be quicker than the index, which names a deleted thread for a moment longer.
-    const ids = index.threads.flatMap(({ id }) => (deletedThreads.has(threadKey(folder, id)) ? [] : [id]))
+    const ids = entries.flatMap(({ id }) => (deletedThreads.has(threadKey(folder, id)) ? [] : [id]))
     const found = await threads.readAll(folder, ids)
-    return {
-      status: 'ok' as const,
-      lastMainKey: index.lastMainKey,
-      // A thread whose file is lost stays listed, so that the user sees that something is missing.
-      threads: ids.map((id, position) => {
-        const { meta = null, ragHashes = [], messages = [] } = found[position] ?? {}
-        return { id, meta, ragHashes, messages }
-      }),
+    // A thread whose file is lost stays listed, so that the user sees that something is missing.
+    return ids.map((id, position) => {
+      const { meta = null, ragHashes = [], messages = [] } = found[position] ?? {}
+      return { id, meta, ragHashes, messages }
+    })
+  }
+
+  async function readOutlines(folder: Place, entries: ConversationIndexEntry[]): Promise<ConversationHydratedThread[]> {
+    const outlines: ConversationHydratedThread[] = []
+    for (let at = 0; at < entries.length; at += READ_AT_ONCE) {
+      outlines.push(...(await readThreads(folder, entries.slice(at, at + READ_AT_ONCE))).map(toOutline))
     }
+    return outlines
   }
 
   return {
     bootstrapConversations,
+    readConversationMessages,
     migrateLegacyConversations,
     saveConversation,
     saveChatTurnConversation,
@@ -275,6 +309,14 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   }
 }
 
+function toShare(
+  { lastMainKey, threads: entries }: ConversationIndexFile,
+  start: number,
+  found: ConversationHydratedThread[],
+): ConversationBootstrap {
+  return { status: 'ok', lastMainKey, threads: found, ...(start > 0 && { earlier: entries[start]!.id }) }
+}
+
 /** One that was saved or deleted meanwhile is no mark any more; asked again, a thread does no harm. */
 function positionOf(id: string, { threads: entries }: ConversationIndexFile): number {
   const position = entries.findIndex((entry) => entry.id === id)
@@ -282,7 +324,18 @@ function positionOf(id: string, { threads: entries }: ConversationIndexFile): nu
 }
 
 function isSpecial({ id, kind }: ConversationIndexEntry, { lastMainKey }: ConversationIndexFile): boolean {
-  return kind === 'homeAgent' || id === HOME_AGENT_THREAD || id === lastMainKey
+  return isHomeAgents(id, kind) || id === lastMainKey
+}
+
+function isHomeAgents(id: string, kind: ConversationIndexEntry['kind']): boolean {
+  return kind === 'homeAgent' || id === HOME_AGENT_THREAD
+}
+
+/** Those of the Home Agent stay whole: whoever writes from afar goes on in them without opening them. */
+function toOutline(thread: ConversationHydratedThread): ConversationHydratedThread {
+  const { id, meta, messages } = thread
+  if (messages.length < 2 || isHomeAgents(id, meta?.kind)) return thread
+  return { ...thread, messages: outlineOf(messages), isOutline: true }
 }
 
 type ThreadContent = Pick<ConversationSaveRequest, 'meta' | 'ragHashes' | 'messages'>

@@ -113,7 +113,7 @@ export function setUpThreads(storageKey: string) {
   /** After its first turn; the user may have given it a name. */
   function nameThread(key: string): void {
     const [first] = conversations.conversationList[key] ?? []
-    if (first && !first.metadata?.conversationTitle) conversations.renameConversationTitle(key, titleFor(key))
+    if (first && !first.metadata?.conversationTitle) void conversations.renameConversationTitle(key, titleFor(key))
   }
 
   watch(

@@ -9,7 +9,8 @@ import { repairMessages } from '../../../common/lib/chat/messageRepair.ts'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import type { ChatTurnPersist, ConversationThreadMeta } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
-import { demandSuccess } from '../../lib/answers.ts'
+import { answerOf, demandSuccess } from '../../lib/answers.ts'
+import { readStoredMessage } from '../../lib/chat/storedMessage.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { currentPresetName } from '../../lib/presets/names.ts'
 import { sharedUseOptions } from '../../lib/storage/demoAwareStorage.ts'
@@ -34,6 +35,8 @@ interface CreateConversationOptions {
 export const useConversations = defineStore('conversations', () => {
   /** By key, in the order in which they came; stored ones the least recently saved first. */
   const conversationList = shallowRef<Record<string, ZmbxUiMessage[]>>({})
+  /** Of these threads only what the history shows was read; the one on screen is never among them. */
+  const outlines = new Set<string>()
   /** No entry: no turn yet. */
   const conversationThreadMeta = shallowRef<Record<string, ConversationThreadMeta>>({})
   /** Hashes of the documents that a thread searches. */
@@ -49,6 +52,8 @@ export const useConversations = defineStore('conversations', () => {
   let initialising: Promise<void> | undefined
   /** Older threads are stored before this one. */
   const earlier = ref<string>()
+  /** The thread that was asked for last, while it is read. */
+  let wanted: string | undefined
   let readingEarlier = Promise.resolve()
 
   const forward = makeForwardPersist({
@@ -70,12 +75,44 @@ export const useConversations = defineStore('conversations', () => {
   const isNewConversation = (key: string) => !conversationList.value[key]?.length
 
   function save(key: string): void {
-    const request = { id: key, ...getThreadFields(key), messages: conversationList.value[key] ?? [] }
+    const request = {
+      id: key,
+      ...getThreadFields(key),
+      messages: conversationList.value[key] ?? [],
+      ...(outlines.has(key) && { isOutline: true as const }),
+    }
     persist(() => hostApi.conversations.save(cloneForIpc(request)))
   }
 
   function setMessages(key: string, messages: ZmbxUiMessage[]): void {
     if (!deletedKeys.has(key)) conversationList.value = { ...conversationList.value, [key]: messages }
+  }
+
+  /** For whoever opens or changes a thread. False when the rest of it can't be read; the user has been told. */
+  async function readWhole(key: string): Promise<boolean> {
+    if (!outlines.has(key)) return true
+    const answer = await answerOf(hostApi.conversations.readMessages(key))
+    if (!answer.success) {
+      useErrors().report(answer, {
+        category: 'backend',
+        code: 'conversations/unreadable',
+        userMessage: explain(answer),
+      })
+      return false
+    }
+    // Another call may have been quicker, and what goes on in it is newer. One that can't be deleted comes back as it was.
+    if (outlines.has(key) && hasThread(key)) {
+      outlines.delete(key)
+      setMessages(key, answer.messages.map(readStoredMessage))
+    }
+    return hasThread(key)
+  }
+
+  /** False when somebody has opened something else meanwhile, too. */
+  async function readToOpen(key: string): Promise<boolean> {
+    const shown = activeKey.value
+    wanted = key
+    return (await readWhole(key)) && wanted === key && activeKey.value === shown
   }
 
   /** A turn's result, which the main process has stored itself. */
@@ -125,11 +162,13 @@ export const useConversations = defineStore('conversations', () => {
 
   function clearConversation(key: string): void {
     useOpenChats().clear(key)
+    outlines.delete(key)
     setMessages(key, [])
     save(key)
   }
 
-  function renameConversationTitle(key: string, title: string): void {
+  async function renameConversationTitle(key: string, title: string): Promise<void> {
+    if (outlines.has(key) && !(await readWhole(key))) return
     const messages = conversationList.value[key] ?? []
     if (messages.length === 0) return
     useOpenChats().retitle(key, title)
@@ -173,8 +212,8 @@ export const useConversations = defineStore('conversations', () => {
     return key
   }
 
-  function latestMainKey(): string | undefined {
-    return Object.keys(conversationList.value).findLast((key) => getThreadKind(key) === 'main')
+  function latestMainKey(keys = Object.keys(conversationList.value)): string | undefined {
+    return keys.findLast((key) => getThreadKind(key) === 'main')
   }
 
   /** The one empty thread that waits for a first message; it is written with that message. */
@@ -219,6 +258,7 @@ export const useConversations = defineStore('conversations', () => {
       ...Object.fromEntries(added.flatMap(({ id, ragHashes }) => (ragHashes.length > 0 ? [[id, ragHashes]] : []))),
       ...hashes,
     }
+    for (const { id, isOutline } of added) if (isOutline) outlines.add(id)
     conversationList.value = {
       ...Object.fromEntries(added.map(({ id, messages }) => [id, messages])),
       ...conversationList.value,
@@ -251,8 +291,10 @@ export const useConversations = defineStore('conversations', () => {
   watch(
     [conversationList, conversationThreadMeta, activeKey],
     () => {
-      if (hasThread(activeKey.value)) return
-      const next = latestMainKey() ?? Object.keys(conversationList.value).at(-1)
+      if (hasThread(activeKey.value) && !outlines.has(activeKey.value)) return
+      const whole = Object.keys(conversationList.value).filter((key) => !outlines.has(key))
+      // Without a whole one the next question gets a new thread.
+      const next = latestMainKey(whole) ?? (outlines.size > 0 ? undefined : whole.at(-1))
       if (next !== undefined) activeKey.value = next
     },
     { flush: 'sync' },
@@ -278,6 +320,8 @@ export const useConversations = defineStore('conversations', () => {
     isReadingEarlier: computed(() => earlier.value !== undefined),
     /** For whoever looks for a thread that may be among them. */
     whenEarlierLoaded: () => readingEarlier,
+    readWhole,
+    readToOpen,
     applyConversationMessages,
     updateConversation,
     deleteConversation,

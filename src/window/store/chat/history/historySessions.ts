@@ -81,6 +81,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
 
   async function select(entry: HistoryEntry): Promise<void> {
     if (entry.kind === 'conversation') {
+      if (!(await conversations.readToOpen(entry.id))) return
       await wake(entry.mode, entry.presetName, entry.variant)
       conversations.activeKey = entry.id
     } else if (entry.kind === 'agent') {
@@ -152,7 +153,7 @@ export const useHistorySessions = defineStore('historySessions', () => {
     canRename,
     startNew,
     rename(entry: HistoryEntry, title: string): void {
-      if (entry.kind === 'conversation') conversations.renameConversationTitle(entry.id, title)
+      if (entry.kind === 'conversation') void conversations.renameConversationTitle(entry.id, title)
     },
     clearCurrentModeMedia(): void {
       if (isWorkflowMode(currentMode.value)) laterStores.imagePanel?.deleteAllImagesForMode(currentMode.value)

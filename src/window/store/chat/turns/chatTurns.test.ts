@@ -783,3 +783,49 @@ test('after a reload the running turn is stopped, and the next question stays in
   await flushPromises()
   expect(talk(turns.messages)).toEqual(['user: One', 'user: Two'])
 })
+
+test('an older conversation is read when it is opened or named; one that can’t be read stays closed', async () => {
+  vi.stubGlobal('requestIdleCallback', (run: () => void) => run())
+  const said = (id: string, text: string): ZmbxUiMessage => ({
+    id,
+    role: id.startsWith('u') ? 'user' : 'assistant',
+    parts: [{ type: 'text', text }],
+  })
+  const messages = [said('u1', 'One'), said('a1', 'Yes'), said('u2', 'Two'), said('a2', 'No')]
+  const outline = (id: string) => ({
+    ...{ id, meta: null, ragHashes: [], isOutline: true as const },
+    messages: [messages[0]!, { ...messages[3]!, parts: [] }],
+  })
+  const { turns, engine, conversations, key, converse, saved } = await openChat({
+    answers: {
+      'conversations:bootstrap': (from) =>
+        from === null
+          ? { status: 'ok', lastMainKey: null, threads: [], earlier: '3' }
+          : { status: 'ok', lastMainKey: null, threads: ['1', '2', '3'].map(outline) },
+      'conversations:readMessages': (id) =>
+        id === '3' ? { success: false, error: 'Damaged' } : { success: true, messages },
+    },
+  })
+  await conversations.loadEarlier()
+  const history = useHistorySessions()
+  const find = (id: string) => history.entries.find((entry) => entry.id === id)!
+  await history.select(find('3'))
+  expect([conversations.activeKey, useErrors().recentErrors[0]?.userMessage]).toEqual([key, 'Damaged'])
+
+  await history.select(find('1'))
+  await flushPromises()
+  const whole = ['user: One', 'assistant: Yes', 'user: Two', 'assistant: No']
+  expect(talk(turns.messages)).toEqual(whole)
+  await converse('Three', 'Maybe', '1')
+  expect(talk(engine.requests[0]?.messages)).toEqual([...whole, 'user: Three'])
+
+  history.rename(find('2'), 'Numbers')
+  await flushPromises()
+  expect([find('2').title, talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual(['Numbers', whole])
+
+  // Where only outlines are left, the next question gets a conversation of its own.
+  for (const gone of [key, '2', '1']) conversations.deleteConversation(gone)
+  expect(conversations.activeConversation).toEqual([])
+  conversations.setThreadRagHashes('3', ['h'])
+  expect(saved.at(-1)).toMatchObject({ id: '3', isOutline: true })
+})

@@ -22,6 +22,7 @@ export async function resumeTurns(
   const conversations = useConversations()
   await conversations.init()
   for (const turn of turns) {
+    if (!(await conversations.readWhole(turn.conversationKey))) continue
     // It is stored before all else. When it has gone the user has deleted it, and the turn is only ending.
     const prompt = conversations.conversationList[turn.conversationKey]?.find(({ id }) => id === turn.promptId)
     if (!prompt) continue
