@@ -337,7 +337,8 @@ test('whoever looks at the pictures finds the question half written, as the pict
 })
 
 test('a prompt for a mode whose view is still loading is carried out when the view is there, unless one leaves', async () => {
-  const { send, prompt, controls } = await open()
+  const agentMode = reactive({ openSessionId: 'new' })
+  const { send, prompt, controls } = await open({ others: { agentMode } })
   const sent: string[] = []
   prompt.setModeOnly('agent')
   await send('Too early')
@@ -346,6 +347,7 @@ test('a prompt for a mode whose view is still loading is carried out when the vi
   await flushPromises()
   prompt.setModeOnly('agent')
   await send('Tidy up')
+  agentMode.openSessionId = 'of yesterday'
   prompt.registerSubmitCallback('agent', (question) => sent.push(question))
   await flushPromises()
   expect(sent).toEqual(['Tidy up'])

@@ -94,8 +94,11 @@ export function usePromptBar(onSend: () => void) {
   }
 
   /** Whoever goes elsewhere takes the prompt along, unsent, and can use it there. */
-  watch([mode, () => conversations.activeKey, session], () => (waitingSend.value = null), { flush: 'sync' })
-  onScopeDispose(() => (waitingSend.value = null))
+  const keepPrompt = () => void (waitingSend.value = null)
+  watch([mode, () => conversations.activeKey], keepPrompt, { flush: 'sync' })
+  // While the agents' part loads, it opens the last session by itself.
+  watch(session, () => prompt.takesPrompts(mode.value) && keepPrompt(), { flush: 'sync' })
+  onScopeDispose(keepPrompt)
 
   function stop(): void {
     waitingSend.value = null
