@@ -9,6 +9,7 @@ import { readdirSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { pathToFileURL } from 'node:url'
 import { buildIfChanged } from './buildIfChanged.ts'
 import { installRequirements } from './requirements.ts'
 
@@ -37,7 +38,7 @@ if (process.argv.includes('--short') && names.length > 1) await runSideBySide(na
 else for (const name of names) await run(name)
 
 async function run(name: string): Promise<void> {
-  const { bench } = (await import(files.get(name)!)) as { bench?: () => Promise<BenchRow[]> }
+  const { bench } = (await import(pathToFileURL(files.get(name)!).href)) as { bench?: () => Promise<BenchRow[]> }
   if (!bench) return
   console.log(`\n${name}`)
   for (const row of await bench()) console.log(`  ${row.name.padEnd(56)} ${row.value.padStart(16)}   ${row.reference}`)

@@ -7,6 +7,7 @@ import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { pathToFileURL } from 'node:url'
 import type { Preset, PresetVariant } from '../src/common/types/preset.ts'
 import type { SamplePrompt } from '../src/common/types/sharedUse.ts'
 import { needlessExports, takeBack } from './needlessExports.ts'
@@ -216,7 +217,9 @@ function productModeTexts(): { key: string; file: string }[] {
 /** Texts of the page for phones that one of the window's languages lacks, or has with other placeholders. */
 async function phonePageProblems(): Promise<string[]> {
   const page = join(root, 'backends', 'home-agent-backend', 'lan', 'page')
-  const { TEXTS } = (await import(join(page, 'texts.js'))) as { TEXTS: Record<string, Record<string, string>> }
+  const { TEXTS } = (await import(pathToFileURL(join(page, 'texts.js')).href)) as {
+    TEXTS: Record<string, Record<string, string>>
+  }
   const read = (name: string) => readFileSync(join(page, name), 'utf8')
   const code = readdirSync(page).filter((name) => name.endsWith('.js'))
   const [body] = /<body>[^]*?<svg class="sprite"/.exec(read('index.html'))!
