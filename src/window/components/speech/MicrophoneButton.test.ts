@@ -74,3 +74,20 @@ test('a station that takes only sample prompts takes no recordings either', asyn
   }
   expect([inertWith(false), inertWith(true)]).toEqual([false, true])
 })
+
+test('who turns to speaking by the keyboard has it at the record button, unless he is elsewhere by then', async () => {
+  await openChatWindow()
+  pretend(useSpeechIO(), { transcriptionAvailable: true })
+  const elsewhere = document.body.appendChild(document.createElement('input'))
+  for (const [place, focused] of [
+    [null, 'stt-record-button'],
+    [elsewhere, ''],
+  ] as const) {
+    const options = { props: { busy: false, disabled: false }, global: { plugins: [getActivePinia()!] } }
+    const view = mount(RecordingSurface, { ...options, attachTo: document.body })
+    place?.focus()
+    await new Promise(requestAnimationFrame)
+    expect(document.activeElement?.id).toBe(focused)
+    view.unmount()
+  }
+})
