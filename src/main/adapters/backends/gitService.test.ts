@@ -72,3 +72,16 @@ test.skipIf(process.platform === 'win32')('a repository that doesn’t exist ask
   await expect(git.run(['ls-remote', `${server.url}/owner/mispelt`])).rejects.toThrow('Command failed')
   expect(existsSync(join(installRoot, 'asked'))).toBe(false)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'all accounts of Windows can update what one has installed for them',
+  async () => {
+    const { installRoot, git } = await windowsWithoutGit()
+    const own = writeTree(temporaryFolder(), { 'cmd/git.exe': '#!/bin/sh\nexec git "$@"\n' })
+    chmodSync(join(own, 'cmd', 'git.exe'), 0o755)
+    vi.stubEnv('PATH', `${join(own, 'cmd')}:${process.env.PATH}`)
+    vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+    await git.run(['init', '--quiet', installRoot])
+    expect(await git.run(['-C', installRoot, 'rev-parse', '--show-prefix'])).toBe('\n')
+  },
+)

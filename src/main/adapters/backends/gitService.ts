@@ -56,9 +56,14 @@ export class GitService {
     return existsSync(join(this.dir, 'cmd', 'git.exe')) && !existsSync(this.#archive)
   }
 
-  /** Else it fails on a path of more than 260 letters. */
   #windowsSettings(): NodeJS.ProcessEnv {
-    return asVariables({ ...(this.#hasPortable() && TRUST_AS_WINDOWS_DOES), 'core.longpaths': 'true' })
+    return asVariables({
+      ...(this.#hasPortable() && TRUST_AS_WINDOWS_DOES),
+      // Else it fails on a path of more than 260 letters.
+      'core.longpaths': 'true',
+      // Else it refuses what another account has installed for all.
+      'safe.directory': '*',
+    })
   }
 
   /** Installs git when it doesn't run; services that find it missing at the same moment share one installation. */
