@@ -28,6 +28,8 @@ interface CheckoutOptions {
 const SOURCE = 'comfyui-backend'
 /** What the user and the custom nodes have in a folder that is replaced. Packages that nodes have added stand in no list. */
 const KEPT = ['user', 'input', 'output', 'models', 'custom_nodes', '.venv']
+/** What outlasts ComfyUI, beside workflows. */
+const USERS_FILES = ['models', 'input', 'output']
 
 /** They stand in place of the checkout's: the packages are installed by them. */
 const OURS = ['pyproject.toml', 'uv.lock']
@@ -158,17 +160,18 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       return replaceFolder(ref)
     },
 
-    /** Leaves the models and workflows of the user in their places, where the next installation finds them. */
+    /** Leaves the models, pictures and workflows of the user in their places, where the next installation finds them. */
     async remove(): Promise<void> {
       if (existsSync(previous)) await finishInterrupted()
       if (!existsSync(folder)) return
-      const listed = (await isOwnGitRepo()) ? await gitRun('ls-files', '-z', 'models').catch(() => '') : ''
+      const listed = (await isOwnGitRepo()) ? await gitRun('ls-files', '-z', ...USERS_FILES).catch(() => '') : ''
       const shipped = new Set(listed.split('\0').map((path) => join(folder, path)))
-      await removeFilesBelow(join(folder, 'models'), (file) => !shipped.has(file), removeFolder)
+      for (const name of USERS_FILES)
+        await removeFilesBelow(join(folder, name), (file) => !shipped.has(file), removeFolder)
       const isWorkflow = (file: string) => relative(join(folder, 'user'), file).split(sep)[1] === 'workflows'
       await removeFilesBelow(join(folder, 'user'), isWorkflow, removeFolder)
       for (const name of await readdir(folder)) {
-        if (!['models', 'user'].includes(name)) await removeFolder(join(folder, name))
+        if (![...USERS_FILES, 'user'].includes(name)) await removeFolder(join(folder, name))
       }
       await rmdir(folder).catch(() => log.info(`${folder} keeps what the user has put there`, SOURCE))
     },

@@ -179,12 +179,13 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
   expect(await service.serviceIsSetUp()).toBe(true)
 })
 
-test('models and workflows of the user outlast an update, a removal and the next installation', async () => {
+test('models, pictures and workflows of the user outlast an update, a removal and the next installation', async () => {
   const service = await createService()
   await install(service, 'v0.16.0')
   const own = {
     'models/checkpoints/mine.safetensors': 'a checkpoint',
     'models/loras/faces/me.safetensors': 'a LoRA',
+    'input/me.png': 'a photo',
     'user/default/workflows/mine.json': '{}',
   }
   writeTree(comfy, own)
