@@ -9,6 +9,7 @@ from contextlib import contextmanager
 from email.utils import parsedate_to_datetime
 from os import strerror
 from queue import SimpleQueue
+from ssl import SSLError
 from string import punctuation
 from time import time
 from typing import NamedTuple
@@ -183,7 +184,12 @@ def _told(error: Exception) -> str:
     """Without the address, which can hold a token."""
     if isinstance(error, TimeoutError):
         return 'timed out'
-    reason = getattr(error, 'os_error', error)
+    if isinstance(error, ClientHttpProxyError):
+        return f'the proxy answered with status {error.status}'
+    reason = getattr(error, 'certificate_error', getattr(error, 'os_error', error))
+    if isinstance(reason, SSLError):
+        # Its number means something else elsewhere.
+        return getattr(reason, 'verify_message', None) or reason.strerror or type(error).__name__
     number = getattr(reason, 'errno', None)
     return _meaning_of(number) if number and number > 0 else getattr(reason, 'strerror', None) or type(error).__name__
 

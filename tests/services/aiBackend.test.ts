@@ -224,6 +224,19 @@ test('tells an unreachable hub from a missing model', async () => {
   expect(await collect(alone.download([model('maker/voice')]))).toMatchObject([{ err_type: 'download_exception' }])
 })
 
+test('says what is wrong with a certificate, and with a proxy', async () => {
+  const proxy = createServer((socket) => socket.once('data', () => socket.end('HTTP/1.1 407 Sign in\r\n\r\n')))
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void proxy.close())
+  const whyNot = async (url: string, env?: Record<string, string>) => {
+    const cutOff = await startAiBackend(url, { env })
+    onTestFinished(cutOff.stop)
+    return ((await (await cutOff.call('/api/getModelSize', [model('maker/voice')])).json()) as Error).message
+  }
+  expect(await whyNot(hub.url.replace('http', 'https'))).toContain('wrong version number')
+  expect(await whyNot('https://hub.example', { https_proxy: `http://${addressOf(proxy)}` })).toContain('status 407')
+})
+
 test('greets a hub that never answers for several models side by side, so that the user waits only once', async () => {
   let greetings = 0
   const silent = createServer((socket) => socket.once('data', () => (greetings += 1)).on('error', () => {}))
