@@ -218,6 +218,15 @@ describe('a stop', () => {
   })
 })
 
+test('fails when a file only comes in one piece, and always breaks on the way', async () => {
+  const impatient = await startAiBackend(hub.url, { env: { ZMBX_HUB_PATIENCE: '0' } })
+  onTestFinished(impatient.stop)
+  behave({ ignoresRange: true, breakAt: Array<number>(20).fill(1_000_000) })
+  expect(await collect(impatient.download([model()]))).toMatchObject([
+    { err_type: 'download_exception', message: expect.stringContaining('breaks each time') as string },
+  ])
+})
+
 test('fails, and can go on later, when the hub stays away', async () => {
   const impatient = await startAiBackend(hub.url, { env: { ZMBX_HUB_PATIENCE: '0' } })
   onTestFinished(impatient.stop)

@@ -17,6 +17,9 @@ from hub import Hub, HubFile, HubUnreachable, Repository, WrongContent
 from model_place import ModelPlace
 from patience import patiently
 
+# What always breaks on the way would come for ever.
+MOST_TIMES_IN_ONE = 5
+
 
 class NotWanted(Exception):
     """The hub takes fewer connections than there are."""
@@ -147,7 +150,10 @@ class Fetcher:
             if stream.total not in (None, file.size):
                 raise WrongContent(f'{file.path} has {stream.total} bytes, but the hub has announced {file.size}')
             if stream.start != begin:
-                partial.restart(stretch, in_one=True)  # This server only sends whole files.
+                # This server only sends whole files.
+                if partial.times_in_one == MOST_TIMES_IN_ONE:
+                    raise HubUnreachable(f'{file.path} only comes in one piece, and the connection breaks each time')
+                partial.restart(stretch, in_one=True)
                 raise Outdated
             for piece in stream.pieces():
                 if is_last and len(piece) > stretch.missing:

@@ -78,6 +78,7 @@ class PartialFile:
         self._switch = switch
         self._tell = tell
         self._reading = Lock()
+        self.times_in_one = 0
         with switch:
             path.parent.mkdir(parents=True, exist_ok=True)
             journal = _read_journal(path)
@@ -122,6 +123,7 @@ class PartialFile:
     def restart(self, stretch: Stretch, in_one: bool = False) -> None:
         with self._switch:
             self._require(stretch)
+            self.times_in_one += in_one
             self._tell(-sum(each.here for each in self._stretches))
             self._handle.truncate(0)
             self._journal.truncate(0)
