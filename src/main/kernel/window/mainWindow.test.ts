@@ -10,7 +10,7 @@ let mayNavigate: Parameters<ShellWindow['setNavigationHandler']>[0]
 let opened: string[]
 let toolsOpened: number
 let stored: unknown
-let errorBox: string[]
+let errorBoxes: string[][]
 let reloads: number
 let pressed: string
 let quits: number
@@ -42,7 +42,7 @@ async function open(isDevelopment = false) {
     readDeveloperSettings: async () => stored,
     openExternal: (url) => void opened.push(url),
     showCrash(...texts) {
-      errorBox = texts
+      errorBoxes.push(texts)
       // Nobody reads it.
       return new Promise(() => {})
     },
@@ -64,6 +64,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   listeners = []
   opened = []
+  errorBoxes = []
   toolsOpened = 0
   quits = 0
   reloads = 0
@@ -136,7 +137,7 @@ test.each([
   }
 })
 
-test('a page that crashes comes back before its reason is read; one that crashes again at once waits a minute', async () => {
+test('a page that crashes comes back before its reason is read, which is told once; the next time it waits a minute', async () => {
   await open()
   const reloadsAfter = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms)
@@ -148,5 +149,5 @@ test('a page that crashes comes back before its reason is read; one that crashes
   await vi.advanceTimersByTimeAsync(5000)
   crash()
   expect([first, await reloadsAfter(50_000), await reloadsAfter(10_000)]).toEqual([1, 1, 2])
-  expect(errorBox).toEqual(['Zembrix — Renderer Crashed', expect.stringContaining('Reason: oom\nExit code: 5')])
+  expect(errorBoxes).toEqual([['Zembrix — Renderer Crashed', expect.stringContaining('Reason: oom\nExit code: 5')]])
 })

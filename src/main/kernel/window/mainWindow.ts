@@ -102,6 +102,7 @@ export async function createMainWindow(deps: MainWindowDeps): Promise<ShellWindo
 /** A page takes the window's title bar with it: nothing in there could bring it back, or close it. So it is reloaded. */
 function followCrashes(window: ShellWindow, { showCrash }: MainWindowDeps) {
   let revivedAt = -Infinity
+  let isTelling = false
   function revive() {
     // The user may have reloaded it meanwhile.
     if (window.destroyed || !window.isCrashed) return
@@ -111,8 +112,12 @@ function followCrashes(window: ShellWindow, { showCrash }: MainWindowDeps) {
   window.on('crashed', async ({ reason, exitCode }) => {
     setTimeout(revive, Math.max(0, revivedAt + REVIVED_FOR_MS - performance.now()))
     appLoggerInstance.error(`render-process-gone: reason=${reason} exitCode=${exitCode}`, 'host-backend', true)
+    // One that crashes all night must not fill the screen and the memory.
+    if (isTelling) return
+    isTelling = true
     const say = await userTexts()
     await showCrash(say('crashTitle'), say('crashed', { reason, exitCode, logs: appLoggerInstance.pathToLogFiles }))
+    isTelling = false
   })
 }
 
