@@ -440,24 +440,29 @@ test('notifications go to the chosen channel as long as it can be used', async (
   expect([route().homeAgentEnabled, homeAgent.notificationsReady]).toEqual([false, false])
 })
 
-test('an answer that goes on and on is stopped from the phone, and the next question has its turn', async () => {
-  const { hear, engine, said, homeAgent, answer, wait } = await open()
-  await hear('Tell me a story', 'And the weather?')
-  const key = homeAgent.activeRemoteConversationKey!
-  engine.say(key, ...answerChunks(engine.turnIdOf(key)!, 'Once upon a time').slice(0, -2))
-  await wait(500)
-  await hear('/cancel')
-  expect(said.filter((line) => line.startsWith('reply'))).toEqual([
-    'reply: Once upon a time',
-    'reply: The answer was stopped.',
-  ])
-  engine.end(key)
-  await wait(500)
-  await answer('Rain.')
-  expect(said.at(-1)).toBe('reply: Rain.')
-  await hear('/cancel')
-  expect(said.at(-1)).toBe('reply: Nothing to cancel.')
-})
+test.each(['from the phone', 'at the computer'])(
+  'an answer that goes on and on is stopped %s, and the next question has its turn',
+  async (where) => {
+    const { hear, engine, said, homeAgent, answer, wait } = await open()
+    await hear('Tell me a story', 'And the weather?')
+    const key = homeAgent.activeRemoteConversationKey!
+    engine.say(key, ...answerChunks(engine.turnIdOf(key)!, 'Once upon a time').slice(0, -2))
+    await wait(500)
+    if (where === 'from the phone') await hear('/cancel')
+    else useOpenAiCompatibleChat().stop()
+    await wait(10)
+    expect(said.filter((line) => line.startsWith('reply'))).toEqual([
+      'reply: Once upon a time',
+      'reply: The answer was stopped.',
+    ])
+    engine.end(key)
+    await wait(500)
+    await answer('Rain.')
+    expect(said.at(-1)).toBe('reply: Rain.')
+    await hear('/cancel')
+    expect(said.at(-1)).toBe('reply: Nothing to cancel.')
+  },
+)
 
 test('threads are listed, loaded and started from afar', async () => {
   const { hear, answer, said, homeAgent } = await open()

@@ -55,12 +55,14 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const before = lastAnswer(key)?.id ?? ''
     const forget = noteInterruptible({ kind: place.adapter.kind, meta: place.meta, key, before })
     const failure = await tryTurn(place, key, text, files).finally(forget)
-    return { failure, message: answerAfter(before, key) }
+    return { failure, ...endOf(key, before) }
   }
 
-  function answerAfter(before: string, key: string): ZmbxUiMessage | undefined {
+  /** Also whoever sits at the computer may have stopped it, or deleted the thread. */
+  function endOf(key: string, before: string): { message?: ZmbxUiMessage; isStopped: boolean } {
     const message = lastAnswer(key)
-    return message?.id === before ? undefined : message
+    const isStopped = useOpenChats().chats.get(key)?.isStopped.value ?? true
+    return { isStopped, ...(message?.id !== before && { message }) }
   }
 
   async function tryTurn(place: Place, key: string, text: string, files: Picture[]): Promise<unknown> {
@@ -124,22 +126,21 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   ) {
     const messages = () => threads.messagesOf(key)
     const stream = streamAnswer(place, { messages, previousAnswer, sendMedium, log: reportSilently })
-    const stopping = stoppable(key)
     const turn: RemoteTurn = {
       ...place,
-      stop: stopping.stop,
+      stop: () => useOpenAiCompatibleChat().stopIn(key),
       checkpoint: stream.checkpoint,
       async end() {
         stopTyping()
         await stream.end()
       },
     }
-    return { stream, stopping, turn, ...(await turns.during(turn, run)) }
+    return { stream, turn, ...(await turns.during(turn, run)) }
   }
 
   async function finish(
     place: Place,
-    { stream, stopping, turn, failure, message }: Awaited<ReturnType<typeof follow>>,
+    { stream, turn, failure, message, isStopped }: Awaited<ReturnType<typeof follow>>,
     fromVoice = false,
   ): Promise<void> {
     if (!isHomeAgentActive()) {
@@ -148,7 +149,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     }
     const said = stream.text()
     await stream.flush()
-    if (stopping.isStopped()) return void (await reply(place, t('ANSWER_STOPPED')))
+    if (isStopped) return void (await reply(place, t('ANSWER_STOPPED')))
     if (failure) return tellFailure(turn, failure)
     await tellCut(place, message)
     if (said && fromVoice) await speak(place, said)
@@ -168,7 +169,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const chat = useOpenAiCompatibleChat()
     const rest = async () => {
       await until(() => !useOpenChats().isBusy(key))
-      return { failure: chat.consumeTurnError(key), message: answerAfter(before, key) }
+      return { failure: chat.consumeTurnError(key), ...endOf(key, before) }
     }
     goingOn ??= (async () => {
       await chat.whenResumed()
@@ -183,13 +184,12 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   async function answerWhole(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
     await whileTyping(place, async () => {
       const ended = await inTurn(place, images, async (key, files) => {
-        const stopping = stoppable(key)
-        const turn: RemoteTurn = { ...place, stop: stopping.stop }
-        return { stopping, turn, ...(await turns.during(turn, () => runTurn(place, key, text, files))) }
+        const turn: RemoteTurn = { ...place, stop: () => useOpenAiCompatibleChat().stopIn(key) }
+        return { turn, ...(await turns.during(turn, () => runTurn(place, key, text, files))) }
       })
       if (!ended || !isHomeAgentActive()) return
-      const { stopping, turn, failure, message } = ended
-      if (stopping.isStopped()) return void (await reply(place, t('ANSWER_STOPPED')))
+      const { turn, failure, message, isStopped } = ended
+      if (isStopped) return void (await reply(place, t('ANSWER_STOPPED')))
       if (failure) return tellFailure(turn, failure)
       const said = message?.parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
       if (said) await replyMarkdown(place, said)
@@ -237,17 +237,6 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   }
 
   return { answer, answerWhole, goOn, takeDocuments }
-}
-
-function stoppable(key: string) {
-  let isStopped = false
-  return {
-    stop() {
-      isStopped = true
-      useOpenAiCompatibleChat().stopIn(key)
-    },
-    isStopped: () => isStopped,
-  }
 }
 
 /** Whoever declined a download has read so already. */
