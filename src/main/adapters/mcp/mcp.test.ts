@@ -54,6 +54,9 @@ test("a public server's tools are listed and called", async () => {
     isError: false,
     structuredContent: { content: [{ text: expect.stringContaining('5') }] },
   })
+  expect(await mcp.invokeMcpServerTool('public', 'get-sum', { a: '9007199254740993', b: 0 })).toMatchObject({
+    structuredContent: { isError: true },
+  })
   const onProgress = vi.fn()
   const work = { duration: 0.2, steps: 2 }
   await mcp.invokeMcpServerTool('public', 'trigger-long-running-operation', work, { onProgress })

@@ -167,7 +167,9 @@ function withNumbers(args: Record<string, unknown>, schema: Record<string, unkno
     const property = isRecord(properties) ? properties[name] : undefined
     return isRecord(property) && (property.type === 'number' || property.type === 'integer')
   }
-  const isWritten = (value: unknown) => typeof value === 'string' && /^-?\d+(?:\.\d+)?$/.test(value)
+  // A long one, such as an id, would become another.
+  const isWritten = (value: unknown) =>
+    typeof value === 'string' && /^-?\d+(?:\.\d+)?$/.test(value) && Math.abs(Number(value)) <= Number.MAX_SAFE_INTEGER
   return Object.fromEntries(
     Object.entries(args).map(([name, value]) => [name, isNumber(name) && isWritten(value) ? Number(value) : value]),
   )
