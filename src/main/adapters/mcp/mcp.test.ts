@@ -235,6 +235,16 @@ test('an agent’s own connection that nobody uses makes room for the next, and 
   expect(await first.execute({})).toEqual({ content: [{ type: 'text', text: folders[0] }] })
 })
 
+test('a server whose program has died for one agent serves the others, and chats', async () => {
+  uv.behave({})
+  const folders = [temporaryFolder(), temporaryFolder()]
+  for (const folder of folders) await mcp.getMcpServerTools('python', { folder })
+  process.kill(ownedPids('mcp:python')[0]!, 'SIGKILL')
+  await expect.poll(() => warn.mock.lastCall?.[0]).toContain('Lost MCP server python')
+  expect(mcp.getMcpServerStatus('python')).toEqual({ state: 'running' })
+  expect(await mcp.invokeMcpServerTool('python', 'where', {})).toMatchObject({ isError: false })
+})
+
 test('a server over HTTP that was started anew is used on', async () => {
   const port = await freePort()
   const start = async () => {

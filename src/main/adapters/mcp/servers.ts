@@ -68,11 +68,12 @@ export function createMcpServers({
     return known
   }
 
-  /** As its users see it, who know of one server only. */
+  /** As its users see it, who know of one server only: while any of its connections works, it does. */
   function statusOf(id: string): McpStatus {
     const { status } = serverOf(id)
-    const isStopped = status.state === 'stopped'
-    return (isStopped && allOf(id).find(({ status: { state } }) => state !== 'stopped')?.status) || status
+    if (status.state !== 'stopped') return status
+    const all = allOf(id).map((server) => server.status)
+    return all.find(({ state }) => state === 'running') ?? all.find(({ state }) => state !== 'stopped') ?? status
   }
 
   function usable({ status, open }: Server): OpenServer | undefined {
