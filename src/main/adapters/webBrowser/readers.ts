@@ -12,6 +12,10 @@ export function createReaders() {
     placeOf(reader: string | undefined): string | undefined {
       return reader === undefined || reader === last ? undefined : trails.get(reader)?.at(-1)
     },
+    /** The page was closed: whoever goes on needs it again. */
+    leave(): void {
+      last = undefined
+    },
     /** Forgets the latest address, and tells the one before. */
     stepBack(reader: string): string | undefined {
       const trail = trails.get(reader) ?? []

@@ -237,6 +237,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     opened = undefined
     showsNext = false
     await current?.close()
+    readers.leave()
     return getState()
   }
 
