@@ -21,8 +21,9 @@ function samplesOf(file: Uint8Array): Uint8Array {
   const view = new DataView(file.buffer, file.byteOffset, file.byteLength)
   const sizeAt = (at: number) => view.getUint32(at + 4, true)
   let at = 12
+  // Each chunk begins at an even place.
   while (at + HEAD_OF_CHUNK < file.length && String.fromCharCode(...file.subarray(at, at + 4)) !== 'data')
-    at += HEAD_OF_CHUNK + sizeAt(at)
+    at += HEAD_OF_CHUNK + sizeAt(at) + (sizeAt(at) % 2)
   if (at + HEAD_OF_CHUNK > file.length) throw new Error('This is no WAV file')
   return file.subarray(at + HEAD_OF_CHUNK, Math.min(file.length, at + HEAD_OF_CHUNK + sizeAt(at)))
 }

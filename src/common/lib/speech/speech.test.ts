@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { hum } from '../../../../tests/fakes/sound.ts'
+import { joinWav } from './joinWav.ts'
 import {
   resolveTtsSpeakerLabel,
   seedForVoice,
@@ -76,4 +78,11 @@ test.each<[Partial<SpokenWith>, string]>([
 ])('%j is told as %s', (spoken, label) => {
   const savedVoices = [{ name: 'Narrator', instruct: 'Calm' }]
   expect(resolveTtsSpeakerLabel({ mode: 'custom_voice', defaultSpeaker: 'Ryan', savedVoices, ...spoken })).toBe(label)
+})
+
+test('sounds are joined behind whatever their server says about itself', () => {
+  const plain = hum({ seconds: 0.1 })
+  const note = Uint8Array.from('LIST\x03\0\0\0abc\0', (letter) => letter.charCodeAt(0))
+  const noted = new Uint8Array([...plain.subarray(0, 36), ...note, ...plain.subarray(36)])
+  expect(joinWav([noted, plain]).length).toBe(noted.length + plain.length - 44)
 })
