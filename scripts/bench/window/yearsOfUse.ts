@@ -18,6 +18,7 @@ export async function bench(): Promise<BenchRow[]> {
 async function benchYears(years: number): Promise<BenchRow[]> {
   const first = await startApp({ prepare: (folders) => fillHeavyHome(folders, years) })
   // The first start sets up what the later ones find.
+  await untilHistoryIsComplete(first.page)
   const app = await first.restart()
   try {
     const answered = await askAtOnce(app.page)

@@ -149,7 +149,7 @@ export const ConversationLegacyStateSchema = z.object({
 })
 export type ConversationLegacyState = z.infer<typeof ConversationLegacyStateSchema>
 
-const ConversationHydratedThreadSchema = z.object({ id: z.string(), ...threadFields })
+export const ConversationHydratedThreadSchema = z.object({ id: z.string(), ...threadFields })
 export type ConversationHydratedThread = z.infer<typeof ConversationHydratedThreadSchema>
 
 /** `empty`: nothing was ever written. */

@@ -434,3 +434,23 @@ test('of older conversations only an outline is read, and saving that leaves the
     coded: { code: 'conversation/unreadable' },
   })
 })
+
+test('an outline is kept until its conversation changes, and its words go with those of the conversation', async () => {
+  const ids = ['1', '2', '3', '4']
+  for (const id of ids) await files.saveConversation(request(id, 'u1', 'a1', 'u2'))
+  const history = async () => {
+    const answer = await files.bootstrapConversations('4')
+    return answer.status === 'ok' && answer.threads.map(({ id, messages }) => `${id}: ${JSON.stringify(messages)}`)
+  }
+  const before = await history()
+  const outlines = async () => Object.keys((await data.json('conversation-outlines/0.json')) ?? {})
+  await expect.poll(outlines).toEqual(['1', '2', '3'])
+  // Nothing but its outline tells of it now.
+  await data.put('conversations/1.json', '{')
+  expect(await history()).toEqual(before)
+
+  await files.saveConversation(request('2', 'u8', 'a8'))
+  await files.deleteConversation('3')
+  await expect.poll(outlines).toEqual(['1'])
+  expect(await history()).toEqual([(before || [])[0]])
+})

@@ -24,6 +24,7 @@ import {
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
 import { assertSafeFileId, isSafeFileId } from '../kernel/files/jsonFiles.ts'
+import { makeConversationOutlines } from './conversationOutlines.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
@@ -102,6 +103,8 @@ export function createConversationFiles(deps: ConversationFileDeps) {
     },
   })
 
+  const outlines = makeConversationOutlines(side)
+
   /** Paths, because a conversation of the same id may live on the other side. */
   const deletedThreads = new Set<string>()
   /** Saves reach the index in the order in which their threads are written; the key must be that of the latest call. */
@@ -132,7 +135,9 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   async function readBefore(id: string, folder: Place, index: ConversationIndexFile) {
     const end = positionOf(id, index)
     const start = Math.max(0, end - LATER_SHARE)
-    return toShare(index, start, await readOutlines(folder, index.threads.slice(start, end)))
+    const entries = withoutDeleted(folder, index.threads.slice(start, end))
+    const found = await outlines.read(folder, entries, (missing) => makeOutlines(folder, missing))
+    return toShare(index, start, found)
   }
 
   async function readConversationMessages(id: string): Promise<unknown[]> {
@@ -237,6 +242,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
         ...index,
         threads: index.threads.filter((entry) => entry.id !== id),
       }))
+      await outlines.forget(folder, id)
     } catch (error) {
       // The window shows it again, and what is said there has to be stored.
       deletedThreads.delete(key)
@@ -261,6 +267,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
         threads: [...index.threads.filter(({ id }) => id !== request.id), toEntry(request.id, stored)],
       }),
     )
+    void outlines.forget(folder, request.id)
     deps.emitStored('conversation', request.id)
   }
 
@@ -279,8 +286,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   }
 
   async function readThreads(folder: Place, entries: ConversationIndexEntry[]): Promise<ConversationHydratedThread[]> {
-    // A page that reloads may be quicker than the index, which names a deleted thread for a moment longer.
-    const ids = entries.flatMap(({ id }) => (deletedThreads.has(threadKey(folder, id)) ? [] : [id]))
+    const ids = withoutDeleted(folder, entries).map(({ id }) => id)
     const found = await threads.readAll(folder, ids)
     // A thread whose file is lost stays listed, so that the user sees that something is missing.
     return ids.map((id, position) => {
@@ -289,12 +295,17 @@ export function createConversationFiles(deps: ConversationFileDeps) {
     })
   }
 
-  async function readOutlines(folder: Place, entries: ConversationIndexEntry[]): Promise<ConversationHydratedThread[]> {
-    const outlines: ConversationHydratedThread[] = []
+  async function makeOutlines(folder: Place, entries: ConversationIndexEntry[]): Promise<ConversationHydratedThread[]> {
+    const made: ConversationHydratedThread[] = []
     for (let at = 0; at < entries.length; at += READ_AT_ONCE) {
-      outlines.push(...(await readThreads(folder, entries.slice(at, at + READ_AT_ONCE))).map(toOutline))
+      made.push(...(await readThreads(folder, entries.slice(at, at + READ_AT_ONCE))).map(toOutline))
     }
-    return outlines
+    return made
+  }
+
+  /** A page that reloads may be quicker than the index, which names a deleted thread for a moment longer. */
+  function withoutDeleted(folder: Place, entries: ConversationIndexEntry[]): ConversationIndexEntry[] {
+    return entries.filter(({ id }) => !deletedThreads.has(threadKey(folder, id)))
   }
 
   return {

@@ -12,6 +12,7 @@ import { clearUnfinished, unfinishedNotesFolder } from '../kernel/files/unfinish
 import {
   getAgentSessionsDir,
   getAudioDir,
+  getConversationOutlinesDir,
   getConversationsDir,
   getMediaDir,
   getMediaRecordsDir,
@@ -30,6 +31,7 @@ export async function removeLeftovers(now = Date.now()): Promise<void> {
     dirname(getPreferencesFile()),
     dirname(getRagDocumentsFile()),
     getConversationsDir(),
+    getConversationOutlinesDir(),
     getAgentSessionsDir(),
     getMediaRecordsDir(),
     join(getMediaDir(), 'input'),

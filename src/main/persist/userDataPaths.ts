@@ -23,6 +23,7 @@ function place(...segments: string[]): () => string {
 
 export const getConversationsDir = place('conversations')
 export const getConversationsDemoDir = place('conversations-demo')
+export const getConversationOutlinesDir = place('conversation-outlines')
 export const getAgentSessionsDir = place('agent-sessions')
 export const getAgentSessionsDemoDir = place('agent-sessions-demo')
 export const getAgentWorkspaceFile = place('agent-workspace.json')
