@@ -348,6 +348,7 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
       showOpenDialog,
       showSaveDialog,
       showWebBrowser: webBrowser.show,
+      listCaptureWindows: hardware.screenshots.listCaptureWindows,
     },
   })
 

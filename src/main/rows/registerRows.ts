@@ -138,7 +138,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
       ...buildDemoModeRegistry({ ...sharedUse, ...quit, listPresets: presets.listSharedUsePresets }),
       ...buildHardwareRegistry({ ...hardware, settings }),
-      ...buildScreenshotRegistry(hardware.screenshots),
+      ...buildScreenshotRegistry({ ...hardware.screenshots, listCaptureWindows: waysOut.listCaptureWindows }),
       ...buildCameraCaptureRegistry({ ...hardware, ...hardware.camera, settings }),
       ...buildServicesRegistry({
         ...backends,

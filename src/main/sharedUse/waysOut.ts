@@ -2,6 +2,7 @@
  * What leads out of the window: links, files and folders open in the programs of the computer's owner, and a dialog that
  * asks for a file or a place is half a file manager. In a kiosk they all stay shut.
  */
+import type { ScreenshotWindowSource } from '../../common/types/hardware.ts'
 import type {
   OpenDialogOptions,
   OpenDialogResult,
@@ -19,6 +20,8 @@ export interface WaysOut {
   showSaveDialog(options: SaveDialogOptions): Promise<SaveDialogResult>
   /** A window with the page that a model reads, and all that it links to. */
   showWebBrowser(): Promise<unknown>
+  /** Pictures of what else is open on the desktop. */
+  listCaptureWindows(): Promise<ScreenshotWindowSource[]>
 }
 
 /** `isKiosk` is asked at each try; `explain` tells the visitor why nothing opens. */
@@ -38,5 +41,6 @@ export function closeInKiosk(ways: WaysOut, isKiosk: () => boolean, explain: () 
     showOpenDialog: guard(ways.showOpenDialog, Promise.resolve({ canceled: true, filePaths: [] })),
     showSaveDialog: guard(ways.showSaveDialog, Promise.resolve({ canceled: true })),
     showWebBrowser: guard(ways.showWebBrowser, Promise.resolve()),
+    listCaptureWindows: guard(ways.listCaptureWindows, Promise.resolve([])),
   }
 }
