@@ -74,7 +74,7 @@ export function demandClosed(folders) {
     .flatMap((folder) => readdirSync(folder, { recursive: true }).map((path) => join(folder, path)))
     .filter((path) => /\.(node|dll|pyd)$/.test(path))
   if (libraries.some(isLoaded)) {
-    fail('Zembrix is open, and there are new packages for it. Please close it, then start again.')
+    fail('Zembrix is open, and there is an update for it. Please close it, then start again.')
   }
 }
 
