@@ -5,10 +5,18 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { strToU8, zipSync } from 'fflate'
 import { fakeLlamaServer } from './llama-server/start.ts'
 
-/** A compressed tar archive of these files; a value is a text, or `{ copyOf }` a program. */
-export function tarArchive(files: Record<string, string | { copyOf: string }>): Buffer {
+/** A zip archive of these files on Windows, else a compressed tar archive; a value is a text, or `{ copyOf }` a program. */
+export function releaseArchive(files: Record<string, string | { copyOf: string }>): Buffer {
+  if (process.platform === 'win32') {
+    const contents = Object.entries(files).map(([name, content]) => [
+      name,
+      typeof content === 'string' ? strToU8(content) : readFileSync(content.copyOf),
+    ])
+    return Buffer.from(zipSync(Object.fromEntries(contents)))
+  }
   const folder = mkdtempSync(join(tmpdir(), 'fake-release-'))
   try {
     for (const [name, content] of Object.entries(files)) {
@@ -26,7 +34,7 @@ export function tarArchive(files: Record<string, string | { copyOf: string }>): 
 
 /** As the real archives do, it holds its files in a folder of its own. */
 export function llamaCppArchive(): Buffer {
-  return tarArchive({ 'llama-b10666/llama-server': { copyOf: fakeLlamaServer }, 'llama-b10666/LICENSE': 'free' })
+  return releaseArchive({ 'llama-b10666/llama-server': { copyOf: fakeLlamaServer }, 'llama-b10666/LICENSE': 'free' })
 }
 
 export interface ReleaseServer {

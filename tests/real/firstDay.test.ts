@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApp, type App } from '../e2e/app.ts'
 import { ask, askAndWait, promptField } from '../e2e/prompt.ts'
-import { startReleaseServer, tarArchive, type ReleaseServer } from '../fakes/releaseServer.ts'
+import { startReleaseServer, releaseArchive, type ReleaseServer } from '../fakes/releaseServer.ts'
 import { chooseModel, environment, PATIENCE_MS, placeChatModel, placeEmbeddingModel, placeUv } from './computer.ts'
 import { pathOf } from './programs.ts'
 
@@ -21,7 +21,7 @@ let releases: ReleaseServer
 
 beforeAll(async () => {
   releases = await startReleaseServer(
-    tarArchive({ 'llama-b10666/llama-server': { copyOf: pathOf('llamaServer') }, 'llama-b10666/LICENSE': 'free' }),
+    releaseArchive({ 'llama-b10666/llama-server': { copyOf: pathOf('llamaServer') }, 'llama-b10666/LICENSE': 'free' }),
   )
   app = await startApp({
     fresh: true,

@@ -9,8 +9,10 @@ interface Excluded {
 
 export const excluded: Record<string, Excluded> = {
   'They are about a Unix: its file modes, password prompt, package manager, process groups or links.': {
-    files: ['src/main/adapters/install/elevated.test.ts', 'src/main/adapters/install/processes/ownedProcesses.test.ts'],
+    files: ['src/main/adapters/install/processes/ownedProcesses.test.ts'],
     tests: [
+      'Linux packages ',
+      'many elevated commands need one prompt',
       'a read-only tree becomes removable',
       'a read-only installation is copied to the user once',
       'a key is kept encrypted, without the blanks',
@@ -33,12 +35,12 @@ export const excluded: Record<string, Excluded> = {
       'src/main/adapters/backends/speech/speechService.test.ts',
       'src/main/adapters/install/presetUpdates.test.ts',
       'src/main/adapters/install/python/environments.test.ts',
-      'src/main/adapters/install/python/uvRelease.test.ts',
     ],
     tests: [
       'a download tells its progress and leaves a whole archive',
       'an archive with another checksum than the pinned one',
-      'a server of uvx ',
+      'a server of uvx without a network',
+      'a server of uvx written for the first version',
       'servers of uvx write where',
       'connection that nobody uses makes room',
       'an agent in the sandbox reaches nothing outside its folder',
@@ -71,15 +73,23 @@ export const excluded: Record<string, Excluded> = {
   'Node.js 22 lacks what they need, or wine is too slow for them.': {
     files: [
       'src/main/kernel/resources/freshHome.test.ts',
-      'src/main/kernel/start/proxy.test.ts',
       'src/main/oneCard.test.ts',
       'src/main/persist/crash/killedWriter.test.ts',
     ],
-    tests: ['documents and letters of older encodings', 'plays the starting game as a person would see it'],
+    tests: [
+      'requests go through the proxy, except those',
+      'documents and letters of older encodings',
+      'plays the starting game as a person would see it',
+    ],
   },
   'They expect "/" in paths, or a slash in workflows that keep their backslashes.': {
-    files: ['src/main/models/modelFolders.test.ts'],
-    tests: ['Windows paths in workflows get slashes', 'it is the one in the workspace, and the copy only'],
+    tests: [
+      'a moved folder counts at once',
+      'costs neither the start nor its bytes, and never becomes the defaults',
+      'own file begins with the folders of the installation',
+      'Windows paths in workflows get slashes',
+      'it is the one in the workspace, and the copy only',
+    ],
   },
   'They play through thousands of orders of events, which are the same everywhere, and take minutes there.': {
     files: ['src/main/artifact/schedules.test.ts', 'src/main/kernel/orchestrator/schedules.test.ts'],

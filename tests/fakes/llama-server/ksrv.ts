@@ -1,12 +1,12 @@
 /** The same program in the place of the maker's model server, with what it needs of the system. */
 import { chmod, copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { tarArchive } from '../releaseServer.ts'
+import { releaseArchive } from '../releaseServer.ts'
 import { fakeLlamaServer, type FakeLlamaBehaviour } from './start.ts'
 
 /** As the releases are: everything in one folder. */
 export function ksrvArchive(): Buffer {
-  return tarArchive({ 'ksrv/bin/ksrv': { copyOf: fakeLlamaServer }, 'ksrv/LICENSE': 'free' })
+  return releaseArchive({ 'ksrv/bin/ksrv': { copyOf: fakeLlamaServer }, 'ksrv/LICENSE': 'free' })
 }
 
 export async function installFakeKsrv(installRoot: string): Promise<void> {

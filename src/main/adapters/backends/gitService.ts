@@ -3,9 +3,8 @@ import { existsSync } from 'node:fs'
 import { chmod, rm } from 'node:fs/promises'
 import { delimiter, dirname, join } from 'node:path'
 import { told } from '../../../common/lib/codedTexts.ts'
-import { JUST_UNPACKED, withPatience } from '../../../common/lib/patience.ts'
 import type { Log } from '../../observability/log.ts'
-import { fetchInstallArtifact } from '../install/fetchInstallArtifact.ts'
+import { fetchInstallArtifact, removeDownload } from '../install/fetchInstallArtifact.ts'
 import { codeHost, portableGit, requireConfigured } from '../install/outsideAddresses.ts'
 import { saveResponse } from '../install/patientDownload.ts'
 import { existingFileOrError, ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
@@ -138,8 +137,7 @@ export class GitService {
       },
     )
     log.info('Unzipping git archive successful', this.name)
-    // A virus scanner looks through a program that has just run.
-    await withPatience(() => rm(this.#archive, { force: true }), JUST_UNPACKED)
+    await removeDownload(this.#archive)
   }
 
   async #download(): Promise<void> {

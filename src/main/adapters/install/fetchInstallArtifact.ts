@@ -5,6 +5,7 @@
 import { open, rm } from 'node:fs/promises'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { JUST_UNPACKED, withPatience } from '../../../common/lib/patience.ts'
 import { saveResponse, type DownloadWatch } from './patientDownload.ts'
 
 interface SkippedArtifact {
@@ -87,9 +88,14 @@ export async function saveArchive(
     await saveResponse(url, response, target, watch)
     await checkArchive(target, format)
   } catch (error) {
-    await rm(target, { force: true })
+    await removeDownload(target)
     throw error
   }
+}
+
+/** A virus scanner looks through what has just come. */
+export function removeDownload(file: string): Promise<void> {
+  return withPatience(() => rm(file, { force: true }), JUST_UNPACKED)
 }
 
 async function checkArchive(path: string, format: ArchiveFormat): Promise<void> {

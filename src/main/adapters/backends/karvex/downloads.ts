@@ -8,6 +8,7 @@ import {
   fetchFirstInstallArtifact,
   saveArchive,
   type DownloadOptions,
+  removeDownload,
 } from '../../install/fetchInstallArtifact.ts'
 import {
   codeHost,
@@ -106,7 +107,7 @@ async function checkPin(archive: string, name: string, pins: Record<string, stri
   if (!pinned) return warn(`No pinned sha256 for ${name}`)
   const actual = await sha256(archive)
   if (actual === pinned) return
-  await rm(archive, { force: true })
+  await removeDownload(archive)
   throw new Error(`${name}: sha256 is ${actual}, this release lists ${pinned}`)
 }
 

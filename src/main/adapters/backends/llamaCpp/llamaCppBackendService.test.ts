@@ -4,7 +4,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeLlamaServer, type FakeLlamaBehaviour } from '../../../../../tests/fakes/llama-server/start.ts'
-import { startReleaseServer, tarArchive, type ReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
+import { startReleaseServer, releaseArchive, type ReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import { serverKeyFor } from '../../../kernel/loopback/serverKeys.ts'
 import { ownedPids } from '../../install/processes/ownedProcesses.ts'
@@ -124,7 +124,7 @@ describe('installing', () => {
     ['a page with status 200', (_, response) => response.end(html), 'downloaded file is not a gzip archive'],
     [
       'an archive without the program',
-      (_, response) => response.end(tarArchive({ README: 'nothing' })),
+      (_, response) => response.end(releaseArchive({ README: 'nothing' })),
       'Could not find llama-server',
     ],
     [

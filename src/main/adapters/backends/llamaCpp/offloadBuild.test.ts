@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeLlamaServer, placeLocalModel } from '../../../../../tests/fakes/llama-server/start.ts'
-import { startReleaseServer, tarArchive } from '../../../../../tests/fakes/releaseServer.ts'
+import { startReleaseServer, releaseArchive } from '../../../../../tests/fakes/releaseServer.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import type { runCommand } from '../../install/processes/osProcessHelper.ts'
 import { createTestHost } from '../testHost.ts'
@@ -11,7 +11,7 @@ import { LlamaCppBackendService } from './llamaCppBackendService.ts'
 
 const MODEL = 'maker/tiny-GGUF/tiny.gguf'
 const EMBEDDING = 'maker/embed-GGUF/embed.gguf'
-const archive = tarArchive({
+const archive = releaseArchive({
   'llama-server': { copyOf: fakeLlamaServer },
   'nmb.exe': '',
   'create.cmd': '',

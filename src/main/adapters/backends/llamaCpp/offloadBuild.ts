@@ -1,9 +1,8 @@
 /** The partner's build of llama.cpp in this installation: its package, its configuration files and its service of Windows. */
 import { existsSync, renameSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Log } from '../../../observability/log.ts'
-import type { DownloadOptions } from '../../install/fetchInstallArtifact.ts'
+import { removeDownload, type DownloadOptions } from '../../install/fetchInstallArtifact.ts'
 import {
   offloadPackage,
   requireConfigured,
@@ -72,7 +71,7 @@ export function createOffloadBuild(serviceFolder: string, name: string, log: Log
       await downloadLlamaCpp(address, archive, options)
       const actual = await sha256(archive)
       if (actual === shipped.sha256) return
-      await rm(archive, { force: true })
+      await removeDownload(archive)
       throw new Error(`The SSD-offload package isn't the one that this release was made for (sha256 ${actual})`)
     },
     async configureService(): Promise<void> {

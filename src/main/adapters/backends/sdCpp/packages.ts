@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Log } from '../../../observability/log.ts'
-import { downloadFailure, fetchInstallArtifact } from '../../install/fetchInstallArtifact.ts'
+import { downloadFailure, fetchInstallArtifact, removeDownload } from '../../install/fetchInstallArtifact.ts'
 import { requireConfigured, requireSecureAddress, type PartnerPackages } from '../../install/outsideAddresses.ts'
 import { saveResponse } from '../../install/patientDownload.ts'
 import { sha256 } from '../../install/tools.ts'
@@ -76,7 +76,7 @@ async function download(
     })
     await verifyZip(target, file, fetching)
   } catch (error) {
-    await rm(target, { force: true })
+    await removeDownload(target)
     throw error
   }
   return target

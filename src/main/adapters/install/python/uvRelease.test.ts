@@ -2,8 +2,9 @@ import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startReleaseServer, tarArchive } from '../../../../../tests/fakes/releaseServer.ts'
+import { startReleaseServer, releaseArchive } from '../../../../../tests/fakes/releaseServer.ts'
 import { readTree, temporaryFolder } from '../../../../../tests/fakes/tree.ts'
+import { binary } from '../tools.ts'
 import { ensureBackendVenv } from './environments.ts'
 import type { UvTools } from './uv.ts'
 import { ensureUv, placeUv } from './uvRelease.ts'
@@ -22,10 +23,12 @@ vi.mock(import('node:fs/promises'), async (original) => {
   return { ...files, rename: refuseFirst(files.rename), rm: refuseFirst(files.rm) }
 })
 
-const archive = tarArchive({ 'uv-linux/uv': 'the program', 'uv-linux/uvx': 'another' })
+const archive = releaseArchive({ [`uv-system/${binary('uv')}`]: 'the program', 'uv-system/uvx': 'another' })
 const pinned = (sha256: string) => ({
   version: '1.2.3',
-  archives: { [`${process.platform}-${process.arch}`]: { file: 'uv.tar.gz', sha256 } },
+  archives: {
+    [`${process.platform}-${process.arch}`]: { file: process.platform === 'win32' ? 'uv.zip' : 'uv.tar.gz', sha256 },
+  },
 })
 
 function uvTools(): UvTools {
@@ -46,9 +49,12 @@ test('uv comes into a release only as the version that is pinned', async () => {
   await expect(placeUv(releases.url, resources, pinned('0'.repeat(64)))).rejects.toThrow('its checksum differs')
   expect(readTree(resources)).toEqual({})
 
+  releases.answer((_, response) => response.end('<html>'))
+  await expect(placeUv(releases.url, resources, pinned('0'))).rejects.toThrow('downloaded file is not a')
+  releases.answer((_, response) => response.end(archive))
   await placeUv(releases.url, resources, pinned(createHash('sha256').update(archive).digest('hex')))
   expect(readTree(resources)).toEqual({ 'uv.exe': 'the program' })
-  expect(statSync(join(resources, 'uv.exe')).mode & 0o777).toBe(0o755)
+  expect(statSync(join(resources, 'uv.exe')).mode & 0o777).toBe(process.platform === 'win32' ? 0o666 : 0o755)
 })
 
 test('components that need uv at the same moment share one download, and an archive that is not the pinned one is refused', async () => {
