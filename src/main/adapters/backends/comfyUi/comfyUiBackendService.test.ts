@@ -220,19 +220,25 @@ test.each(['models', 'models/checkpoints'])('where %s leads to another disk, it 
   }
 })
 
-test('whoever stops an update doesn’t wait for the packages of every node', async () => {
+test.each([
+  ['the packages of every node', /pip install.*(?:one|two).requirements/],
+  ['its Manager', /clone.*ComfyUI-Manager/],
+])('whoever stops an update doesn’t wait for %s', async (_, work) => {
   const service = await createService()
   await install(service)
+  rmSync(file('custom_nodes', 'ComfyUI-Manager'), { recursive: true })
   writeTree(file('custom_nodes'), { 'one/requirements.txt': 'numpy', 'two/requirements.txt': 'numpy' })
-  const begun = () => uv.calls().filter(({ args }) => /(?:one|two).requirements\.txt/.test(args.join(' '))).length
   const stop = new AbortController()
+  const begun: string[] = []
   const { info } = host.log
   host.log.info = (message, ...rest) => {
     info(message, ...rest)
-    if (begun() > 0) stop.abort()
+    if (!message.startsWith('Spawning') || !work.test(message)) return
+    begun.push(message)
+    stop.abort()
   }
   expect(await install(service, 'v0.16.0', stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
-  expect(begun()).toBe(1)
+  expect([begun.length, existsSync(file('custom_nodes', 'ComfyUI-Manager', '__init__.py'))]).toEqual([1, false])
 })
 
 test('what is left of an update that was cut off costs nothing that people have put there since', async () => {

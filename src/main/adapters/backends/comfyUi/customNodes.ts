@@ -80,11 +80,11 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
     }
   }
 
-  async function installRequirements(folder: string) {
+  async function installRequirements(folder: string, signal: AbortSignal | undefined) {
     const requirements = join(folder, 'requirements.txt')
     if (!existsSync(requirements)) return log.warn(`Specified ${requirements} does not exist`, SOURCE)
     log.info(`Installing python requirements from ${requirements} using uv`, SOURCE)
-    await pipInstallBeside(uv, PROJECT, ['-r', requirements], options.installEnv())
+    await pipInstallBeside({ ...uv, signal }, PROJECT, ['-r', requirements], options.installEnv())
   }
 
   async function isPackageInstalled(specifier: string): Promise<boolean> {
@@ -97,19 +97,23 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
   }
 
   /** It gets its name when it is complete: whatever bears one counts as installed, also after the application was killed. */
-  async function installNode({ username, repoName, gitRef }: ComfyUICustomNodeRepoId, folder: string) {
+  async function installNode(
+    { username, repoName, gitRef }: ComfyUICustomNodeRepoId,
+    folder: string,
+    signal: AbortSignal | undefined,
+  ) {
     // ComfyUI leaves out what is called so.
     const unfinished = `${folder}.unfinished.disabled`
     try {
       await rm(unfinished, { recursive: true, force: true })
       const address = `${codeHost()}/${username}/${repoName}`
-      await git.run(['clone', address, unfinished], NO_ENDLESS_WAIT)
+      await git.run(['clone', address, unfinished], NO_ENDLESS_WAIT, undefined, signal)
       log.info(`Cloned ${address} into ${unfinished}`, SOURCE)
       await checkOut(unfinished, gitRef)
       if (`${username}/${repoName}@${gitRef}`.toLowerCase() === REACTOR_NODE) {
         await writeFile(join(unfinished, 'scripts', 'reactor_sfw.py'), SFW_MODULE)
       }
-      await installRequirements(unfinished)
+      await installRequirements(unfinished, signal)
       if (options.wantsExtraWheels()) await installExtraWheels(uv, PROJECT, uv.root)
       else log.info(`Skipping the extra wheels for ${repoName}`, SOURCE)
       await withPatience(() => rename(unfinished, folder), JUST_UNPACKED)
@@ -124,13 +128,13 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
   }
 
   /** Fails with the reason, and leaves nothing then. Who asks meanwhile gets the same answer. */
-  async function installCustomNode(id: ComfyUICustomNodeRepoId): Promise<void> {
+  async function installCustomNode(id: ComfyUICustomNodeRepoId, signal?: AbortSignal): Promise<void> {
     assertSafeCustomNodeRepoId(id)
     const folder = resolveCustomNodeDir(id.repoName)
     const running = installations.get(folder)
     if (running) return running
     if (existsSync(folder)) return log.info(`Node repo ${JSON.stringify(id)} already exists. Omitting`, SOURCE)
-    const installation = installNode(id, folder).finally(() => installations.delete(folder))
+    const installation = installNode(id, folder, signal).finally(() => installations.delete(folder))
     installations.set(folder, installation)
     return installation
   }
@@ -187,9 +191,9 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
     installCustomNode,
 
     /** For callers who need no reason. */
-    async downloadCustomNode(id: ComfyUICustomNodeRepoId): Promise<boolean> {
+    async downloadCustomNode(id: ComfyUICustomNodeRepoId, signal?: AbortSignal): Promise<boolean> {
       assertSafeCustomNodeRepoId(id)
-      return succeeds(installCustomNode(id))
+      return succeeds(installCustomNode(id, signal))
     },
 
     /** False when there was none, or it can't be removed. */

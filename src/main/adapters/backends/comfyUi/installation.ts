@@ -112,7 +112,7 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
 }
 
 /** Answers what became of it: ComfyUI works without. */
-async function installManager({ customNodes, serviceDir, host, git }: ComfyInstallationOptions): Promise<string> {
+async function installManager({ customNodes, serviceDir, host, git, uv }: ComfyInstallationOptions): Promise<string> {
   const { log, warnUser } = host
   const folder = customNodes.resolveCustomNodeDir(MANAGER.repoName)
   try {
@@ -121,9 +121,10 @@ async function installManager({ customNodes, serviceDir, host, git }: ComfyInsta
       await rm(folder, { recursive: true })
     }
     if (existsSync(folder)) await renewFiles(git, folder).catch(() => rm(folder, { recursive: true }))
-    if (!(await customNodes.downloadCustomNode(MANAGER))) throw new Error('it could not be downloaded')
+    if (!(await customNodes.downloadCustomNode(MANAGER, uv.signal))) throw new Error('it could not be downloaded')
     return 'ComfyUI Manager installation complete'
   } catch (error) {
+    uv.signal?.throwIfAborted()
     log.warn(`Failed to install ComfyUI Manager: ${error}. Continuing setup.`, SOURCE)
     warnUser(
       'ComfyUI was installed, but the ComfyUI Manager custom node could not be installed. Custom node management will be unavailable — reinstall ComfyUI to retry.',
