@@ -6,7 +6,7 @@
  * the folder has proved to be a repository of its own.
  */
 import { existsSync } from 'node:fs'
-import { lstat, readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { lstat, readdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
@@ -33,6 +33,8 @@ const USERS_FILES = ['models', 'input', 'output']
 
 /** They stand in place of the checkout's: the packages are installed by them. */
 const OURS = ['pyproject.toml', 'uv.lock']
+/** Older versions get a shim there. */
+const PATCHED = join('comfy', 'model_management.py')
 
 export type ComfyCheckout = ReturnType<typeof createCheckout>
 
@@ -81,14 +83,19 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
     }
   }
 
-  /** False when only a fresh clone can help. */
-  async function renewInPlace(ref: string): Promise<boolean> {
+  /** For work that has git write files. */
+  async function keepingLinks<Result>(work: () => Promise<Result>): Promise<Result> {
     const links = await linksAt(KEPT.map((name) => join(folder, name)))
     try {
-      return ((await checkoutMatchesRevision(ref)) || (await updateExistingCheckout(ref))) && (await renew())
+      return await work()
     } finally {
       await restoreLinks(links, removeFolder)
     }
+  }
+
+  /** False when only a fresh clone can help. */
+  async function renewInPlace(ref: string): Promise<boolean> {
+    return ((await checkoutMatchesRevision(ref)) || (await updateExistingCheckout(ref))) && (await renew())
   }
 
   /** Whoever installs what is installed already has lost files, or damaged ones. */
@@ -154,10 +161,27 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       if (existsSync(previous)) await finishInterrupted()
       if (!existsSync(folder)) return clone(ref, folder)
       if (await isOwnGitRepo()) {
-        if (await renewInPlace(ref)) return undefined
+        if (await keepingLinks(() => renewInPlace(ref))) return undefined
         log.warn('In-place ComfyUI update failed; falling back to a fresh clone', SOURCE)
       } else log.warn(`${folder} is no checkout of its own and is replaced by a fresh clone`, SOURCE)
       return replaceFolder(ref)
+    },
+
+    /** Gives the way back to what is there now, for an update whose packages don't come. */
+    async remember(): Promise<() => Promise<void>> {
+      const commit = (await isOwnGitRepo()) && (await gitRun('rev-parse', 'HEAD').catch(() => '')).trim()
+      const changed = await Promise.all(
+        [...OURS, PATCHED].map(async (name) => ({
+          path: join(folder, name),
+          content: await readFile(join(folder, name)).catch(() => ''),
+        })),
+      )
+      return async () => {
+        if (!commit) return
+        // The signal may be what has ended the update.
+        await keepingLinks(() => git.run(['-C', folder, 'checkout', '--force', commit], {}, folder))
+        for (const { path, content } of changed) if (content) await writeFile(path, content)
+      }
     },
 
     /** Leaves the models, pictures and workflows of the user in their places, where the next installation finds them. */

@@ -179,6 +179,17 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
   expect(await service.serviceIsSetUp()).toBe(true)
 })
 
+test.each([
+  ['v0.17.0', 'v0.16.0', 'pip install'],
+  ['v0.16.0', 'v0.17.0', 'sync --directory'],
+])('%s goes on working when the packages of %s don’t come', async (before, next, command) => {
+  const service = await createService()
+  await install(service, before)
+  uv.behave({ fail: { [command]: 'error: Failed to fetch' }, python: { ComfyUI: fakePython } })
+  expect(await install(service, next)).toMatchObject({ status: 'failed' })
+  expect([git(comfy, 'describe', '--tags'), await service.serviceIsSetUp()]).toEqual([before, true])
+})
+
 test('models, pictures and workflows of the user outlast an update, a removal and the next installation', async () => {
   const service = await createService()
   await install(service, 'v0.16.0')

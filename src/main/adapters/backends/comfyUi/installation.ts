@@ -73,8 +73,8 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
 
   let step = 'install comfyUI'
   yield { step, message: 'installing comfyUI base repo' }
+  const goBack = await checkout.remember()
   await checkout.ensure(revision)
-  proceed()
   yield { step, message: 'installing its Python packages (this may take several minutes)' }
   await options.removeUnusablePythonEnv()
   yield* stepsDuring(async (tell) => {
@@ -85,6 +85,10 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
       env: options.torchEnv,
       gitRun: checkout.gitRun,
       warnUser,
+    }).catch(async (error) => {
+      // The packages are still those of the version before, which goes on working.
+      await goBack().catch((reason) => log.warn(`ComfyUI could not go back to its version before: ${reason}`, SOURCE))
+      throw error
     })
     if (hasInstalled) await options.customNodes.completeRequirements(uv.signal)
   })
