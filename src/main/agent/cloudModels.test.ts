@@ -146,6 +146,18 @@ test('of a long file that the agent has written the conversation keeps what fits
   expect(request).toContain('characters were left out here')
 })
 
+test('an agent that is stopped just when its conversation has been shortened does nothing more', async () => {
+  const { world, ask } = await startSmall(['They spoke of words.', 'stop'])
+  world.setVerboseLogging(true)
+  world.onKernelEvent((event) => {
+    const isShortened = event.type === 'agent-chunk' && event.chunk.type === 'tool-output-available'
+    if (isShortened) world.cancelAgentTurn(event.sessionId)
+  })
+  for (const topic of ['one', 'two', 'three']) await ask(`${topic} ${'word '.repeat(2600)}`)
+  expect(world.ends).toContainEqual(expect.objectContaining({ outcome: 'cancelled' }))
+  expect(world.lines.filter((line) => line.includes('retry'))).toEqual([])
+})
+
 test('a server at home that was started anew with more context is taken at its word', async () => {
   let size = SIZE
   const { ask, bodies } = await start((response, body) => {

@@ -15,6 +15,7 @@ export function createRunToEnd(session: AgentSession): RunToEnd {
   let endsTold = 0
   let isCompacting = false
   let goesOn = false
+  let continuation: NodeJS.Timeout | undefined
   let wake = () => {}
 
   session.agent.subscribe((event) => {
@@ -23,6 +24,9 @@ export function createRunToEnd(session: AgentSession): RunToEnd {
   session.subscribe((event) => {
     switch (event.type) {
       case 'agent_start':
+        clearTimeout(continuation)
+        goesOn = false
+        break
       case 'auto_retry_end':
         goesOn = false
         break
@@ -38,7 +42,7 @@ export function createRunToEnd(session: AgentSession): RunToEnd {
       case 'compaction_end':
         isCompacting = false
         goesOn = event.willRetry
-        if (goesOn) setTimeout(giveUpContinuation, GOES_ON_WITHIN_MS).unref()
+        if (goesOn) continuation = setTimeout(giveUpContinuation, GOES_ON_WITHIN_MS).unref()
         break
       default:
     }

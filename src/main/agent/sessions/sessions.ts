@@ -4,7 +4,12 @@
  */
 import { realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AgentSession, AgentSessionEvent, DefaultResourceLoader } from '@mariozechner/pi-coding-agent'
+import type {
+  AgentSession,
+  AgentSessionEvent,
+  DefaultResourceLoader,
+  ExtensionFactory,
+} from '@mariozechner/pi-coding-agent'
 import { abortable } from '../../../common/lib/abortable.ts'
 import { enabledCapabilityIds } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
@@ -165,7 +170,13 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         agentsFilesOverride: ({ agentsFiles }) => ({
           agentsFiles: capabilities.ownSession ? [] : ownContextFiles(agentsFiles, workspaceDir, access.cwd),
         }),
-        extensionFactories: [...capabilities.extensionFactories, access.extension, runOnlyWholeCalls, fit.extension],
+        extensionFactories: [
+          ...capabilities.extensionFactories,
+          access.extension,
+          runOnlyWholeCalls,
+          fit.extension,
+          endWithTurn(sessionId),
+        ],
         // The runtime keeps the first tool of a name, and here the later one is to win.
         extensionsOverride: (loaded) => ({ ...loaded, extensions: loaded.extensions.toReversed() }),
       })
@@ -264,6 +275,15 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         line.failure = error
         return unanswered(error)
       }
+    }
+  }
+
+  /** The runtime goes on by itself a moment after it has compacted, also when the turn was stopped in between. */
+  function endWithTurn(sessionId: string): ExtensionFactory {
+    return (api) => {
+      api.on('context', (_event, context) => {
+        if (state.turns.get(sessionId)?.abort.signal.aborted ?? true) context.abort()
+      })
     }
   }
 
