@@ -42,6 +42,15 @@ test('only the answer to a spoken question is read aloud, also when the next one
   expect(heard).toEqual(['Two'])
 })
 
+test('nobody is talked over who speaks the next question already', async () => {
+  const { speech, heard, ask, answer } = await openWindow()
+  speech.pendingVoiceTurn = true
+  await ask('Spoken')
+  speech.isRecording = true
+  await answer('Late')
+  expect(heard).toEqual([])
+})
+
 test('an answer that was stopped, or left for another conversation, is not read, nor is another in its place', async () => {
   const { chat, speech, conversations, heard, ask, answer } = await openWindow()
   speech.pendingVoiceTurn = true

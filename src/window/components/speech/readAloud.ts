@@ -29,8 +29,8 @@ export function readAnswersAloud(): void {
       else spoken.delete(key)
       // What is dictated from here on is the next question.
       speech.pendingVoiceTurn = false
-      // Whoever stops an answer doesn't want to hear it.
-    } else if (spoken.delete(key) && !chat.isStopped) readAnswer()
+      // Whoever stops an answer doesn't want to hear it, and the microphone of who speaks on would.
+    } else if (spoken.delete(key) && !chat.isStopped && !speech.isRecording) readAnswer()
   })
   // A deleted answer has taken along the button that would stop it.
   watch(
