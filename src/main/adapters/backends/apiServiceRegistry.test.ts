@@ -110,6 +110,13 @@ test('starts what is installed, enabled and not on demand', async () => {
   )
 })
 
+test('nobody waits for an engine that takes its time to say whether it is there', async () => {
+  const quick = fakeService('home-agent-backend')
+  const slow = fakeService('whisper-backend', 'notYetStarted', { serviceIsSetUp: () => new Promise(() => {}) })
+  void registryOf(slow, quick).startAllSetUpServices()
+  await expect.poll(() => quick.start).toHaveBeenCalled()
+})
+
 test('stops every service that may own a process, by its status or by its own account', async () => {
   const registry = registryOf(
     fakeService('ai-backend', 'running'),

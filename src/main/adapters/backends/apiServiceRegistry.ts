@@ -106,8 +106,37 @@ export class ApiServiceRegistryImpl {
   /** Settles when the starts are launched, not when they have ended. */
   async startAllSetUpServices(disabledBackends = this.#disabledBackends): Promise<void> {
     await this.leftoversGone()
-    const provisioned = await Promise.all(this.#services.map(isProvisioned))
-    const ready = this.#services.filter((service, index) => {
+    const { onDemand: later = [], automatic: atOnce = [] } = Object.groupBy(this.#services, ({ name }) =>
+      isOnDemandBackend(name) ? 'onDemand' : 'automatic',
+    )
+    // An engine for speech may take half a minute to say whether it is there, and nobody else waits for that.
+    const laterReady = this.#readyToStart(later, disabledBackends)
+    const automatic = await this.#readyToStart(atOnce, disabledBackends)
+    const names = (services: ApiService[]) => services.map(({ name }) => name).join(', ')
+    this.#info(
+      automatic.length > 0
+        ? `Starting ${automatic.length} backend service(s) automatically: ${names(automatic)}`
+        : 'No services are set up to auto-start',
+    )
+    for (const service of automatic) {
+      void this.#startAutomatically(service).catch((error) =>
+        this.#error(`Failed to start service ${service.name}: ${error}`),
+      )
+    }
+
+    const onDemand = await laterReady
+    if (onDemand.length > 0)
+      this.#info(`Not auto-starting on-demand backend(s) (started when requested): ${names(onDemand)}`)
+    for (const service of onDemand) {
+      void service
+        .detectDevices()
+        .catch((error) => this.#error(`Failed to detect devices for ${service.name}: ${error}`))
+    }
+  }
+
+  async #readyToStart(services: ApiService[], disabledBackends: BackendServiceName[]): Promise<ApiService[]> {
+    const provisioned = await Promise.all(services.map(isProvisioned))
+    return services.filter((service, index) => {
       if (!provisioned[index]) return false
       const obstacle = disabledBackends.includes(service.name)
         ? 'disabled by the user'
@@ -117,30 +146,6 @@ export class ApiServiceRegistryImpl {
       if (obstacle) this.#info(`Not auto-starting ${service.name}: ${obstacle}`)
       return !obstacle
     })
-    if (ready.length === 0) return this.#info('No services are set up to start')
-
-    const names = (services: ApiService[]) => services.map(({ name }) => name).join(', ')
-    const { onDemand = [], automatic = [] } = Object.groupBy(ready, ({ name }) =>
-      isOnDemandBackend(name) ? 'onDemand' : 'automatic',
-    )
-    if (onDemand.length > 0)
-      this.#info(`Not auto-starting on-demand backend(s) (started when requested): ${names(onDemand)}`)
-    this.#info(
-      automatic.length > 0
-        ? `Starting ${automatic.length} backend service(s) automatically: ${names(automatic)}`
-        : 'No services are set up to auto-start',
-    )
-
-    for (const service of onDemand) {
-      void service
-        .detectDevices()
-        .catch((error) => this.#error(`Failed to detect devices for ${service.name}: ${error}`))
-    }
-    for (const service of automatic) {
-      void this.#startAutomatically(service).catch((error) =>
-        this.#error(`Failed to start service ${service.name}: ${error}`),
-      )
-    }
   }
 
   async #startAutomatically(service: ApiService): Promise<void> {
