@@ -26,6 +26,9 @@ export * from './conversationNames.ts'
 
 export type ThreadKind = 'main' | 'homeAgent'
 
+/** Whoever goes back and forth between two threads finds both at once. */
+const KEPT_MS = 60_000
+
 interface CreateConversationOptions {
   kind?: ThreadKind
   presetName?: string
@@ -37,6 +40,8 @@ export const useConversations = defineStore('conversations', () => {
   const conversationList = shallowRef<Record<string, ZmbxUiMessage[]>>({})
   /** Of these threads only what the history shows was read; the one on screen is never among them. */
   const outlines = new Set<string>()
+  /** By lists of messages as they were read: the outlines that had stood for them. */
+  const outlinesOfRead = new WeakMap<ZmbxUiMessage[], ZmbxUiMessage[]>()
   /** No entry: no turn yet. */
   const conversationThreadMeta = shallowRef<Record<string, ConversationThreadMeta>>({})
   /** Hashes of the documents that a thread searches. */
@@ -101,11 +106,23 @@ export const useConversations = defineStore('conversations', () => {
       return false
     }
     // Another call may have been quicker, and what goes on in it is newer. One that can't be deleted comes back as it was.
-    if (outlines.has(key) && hasThread(key)) {
+    const outline = conversationList.value[key]
+    if (outlines.has(key) && outline) {
+      const messages = answer.messages.map(readStoredMessage)
+      outlinesOfRead.set(messages, outline)
       outlines.delete(key)
-      setMessages(key, answer.messages.map(readStoredMessage))
+      setMessages(key, messages)
     }
     return hasThread(key)
+  }
+
+  /** Whoever looks through the chats of years would fill the page with them. What nobody has changed is on the disk. */
+  function fold(key: string): void {
+    const messages = conversationList.value[key]
+    const outline = messages && outlinesOfRead.get(messages)
+    if (!outline || key === activeKey.value || !useOpenChats().leave(key)) return
+    outlines.add(key)
+    setMessages(key, outline)
   }
 
   /** False when somebody has opened something else meanwhile, too. */
@@ -300,7 +317,8 @@ export const useConversations = defineStore('conversations', () => {
     { flush: 'sync' },
   )
 
-  watch(activeKey, (key) => {
+  watch(activeKey, (key, before) => {
+    setTimeout(fold, KEPT_MS, before)
     if (!hasThread(key) || getThreadKind(key) !== 'main') return
     lastMainKey.value = key
     persist(() => hostApi.conversations.saveLastMainKey(key))

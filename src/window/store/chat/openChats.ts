@@ -33,6 +33,16 @@ export const useOpenChats = defineStore('openChats', () => {
       chats.delete(key)
     },
 
+    /** Forgets it, unless something goes on there or is left to tell. */
+    leave(key: string): boolean {
+      const chat = chats.get(key)
+      const hasFailed = chat?.turnError.value ?? chat?.preparationError.value
+      if (hasFailed || chat?.isBusy.value || promptsOutside(chat).length > 0) return false
+      chat?.close()
+      chats.delete(key)
+      return true
+    },
+
     /** A running turn ends by storing the thread as it was at its start; what was stored meanwhile has to be stored again. */
     storeAgain(key: string): void {
       const chat = chats.get(key)

@@ -136,8 +136,8 @@ export async function transcribeDirect(
       const text = await transcription.writeDown(audio)
       // The user has cancelled it. A file he still has.
       if (text === undefined) return forget && keepForRetry()
-      appendTranscriptTurn(conversationKey, text, label)
-      forget?.()
+      if (await appendTranscriptTurn(conversationKey, text, label)) forget?.()
+      else keepForRetry()
     })
   } catch (failure) {
     if (isCancellation(failure)) return keepForRetry()
@@ -155,10 +155,10 @@ export async function transcribeDirect(
   }
 }
 
-function appendTranscriptTurn(conversationKey: string, transcript: string, label: string): void {
+async function appendTranscriptTurn(conversationKey: string, transcript: string, label: string): Promise<boolean> {
   if (!transcript.trim()) {
     toast.warning(t('SPEECH_NOTHING_HEARD'))
-    return
+    return true
   }
   const message = (role: 'user' | 'assistant', text: string, model?: string): ZmbxUiMessage => ({
     id: crypto.randomUUID(),
@@ -166,7 +166,7 @@ function appendTranscriptTurn(conversationKey: string, transcript: string, label
     metadata: { ...(model && { model }), timestamp: Date.now() },
     parts: [{ type: 'text', text }],
   })
-  useOpenAiCompatibleChat().appendMessages(conversationKey, [
+  return useOpenAiCompatibleChat().appendMessages(conversationKey, [
     message('user', RECORDING + label),
     message('assistant', transcript, 'Whisper'),
   ])

@@ -83,7 +83,8 @@ export const useHistorySessions = defineStore('historySessions', () => {
     if (entry.kind === 'conversation') {
       if (!(await conversations.readToOpen(entry.id))) return
       await wake(entry.mode, entry.presetName, entry.variant)
-      conversations.activeKey = entry.id
+      // That may have taken a while.
+      if (await conversations.readWhole(entry.id)) conversations.activeKey = entry.id
     } else if (entry.kind === 'agent') {
       const preset = entry.presetName ?? laterStores.agentMode?.agentPresetName ?? 'Agent'
       if (currentMode.value !== 'agent' && presets.presets.some(({ name }) => name === preset))

@@ -819,6 +819,20 @@ test('an older conversation is read when it is opened or named; one that can’t
   await converse('Three', 'Maybe', '1')
   expect(talk(engine.requests[0]?.messages)).toEqual([...whole, 'user: Three'])
 
+  // What was only read leaves the page a minute later, and comes back.
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await history.select(find('2'))
+  await flushPromises()
+  conversations.addNewConversation()
+  await flushPromises()
+  vi.advanceTimersByTime(60_000)
+  const left = talk(conversations.conversationList['2'])
+  await history.select(find('2'))
+  await flushPromises()
+  expect([left, talk(turns.messages)]).toEqual([['user: One', 'assistant: '], whole])
+  expect(talk(conversations.conversationList['1']), 'it has gone on').toHaveLength(6)
+  vi.useRealTimers()
+
   history.rename(find('2'), 'Numbers')
   await flushPromises()
   expect([find('2').title, talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual(['Numbers', whole])

@@ -79,10 +79,12 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     await chat.operate((signal) => regenerateAnswer(chat, signal, messageId))
   }
 
-  /** Adds an exchange that was no turn. */
-  function appendMessages(key: string, messages: ZmbxUiMessage[]): void {
+  /** Adds an exchange that was no turn. False when its conversation, which may have been left long ago, can't be read. */
+  async function appendMessages(key: string, messages: ZmbxUiMessage[]): Promise<boolean> {
+    if (!(await conversations.readWhole(key))) return false
     const chat = open(key)
     chat.change([...chat.thread.messages, ...messages])
+    return true
   }
 
   /** An answer goes with its prompt; a prompt that got no answer goes alone. */
