@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isRecord } from '../common/lib/isRecord.ts'
 import { isOffered } from '../common/lib/languages.ts'
-import { areSettingsLocked, isKioskWindow } from '../common/lib/sharedUse/options.ts'
+import { areSettingsLocked, isEphemeralSession, isKioskWindow } from '../common/lib/sharedUse/options.ts'
 import { startShell, type Shell, type ShellOptions } from '../shell/index.ts'
 import { showErrorBox, showMessageBox } from '../shell/system/dialogs.ts'
 import type { InstanceLock } from '../shell/system/singleInstance.ts'
@@ -161,6 +161,8 @@ export async function startApplication(
   announce('spawning retrieval process')
   retrieval.worker.spawnRetrievalUtilityProcess()
   void removeLeftovers().then(removeSmallPicturesWithoutOriginal)
+  // A visitor's last files may have been held, or the application killed, while the owner left Shared Use.
+  if (!isEphemeralSession(settings)) void userData.wipeDemo()
   announce('ready')
 }
 

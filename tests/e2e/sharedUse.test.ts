@@ -20,7 +20,14 @@ const prepareStation = (settings: Record<string, unknown>) => async (folders: Ap
 beforeAll(async () => {
   // Set-up would install them.
   const disabledBackends = ['comfyui-backend', 'qwen3-tts-backend', 'whisper-backend']
-  app = await startApp({ prepare: prepareStation({ disabledBackends }) })
+  app = await startApp({
+    async prepare(folders) {
+      await prepareStation({ disabledBackends })(folders)
+      const left = join(folders.userData, 'conversations-demo')
+      await mkdir(left, { recursive: true })
+      await writeFile(join(left, '1.json'), 'The last visitor asked.')
+    },
+  })
   page = app.page
   await field().waitFor()
 })
@@ -54,6 +61,10 @@ async function storedFiles(): Promise<Record<string, string>> {
 }
 const filesWith = (files: Record<string, string>, text: string) =>
   Object.keys(files).filter((name) => files[name].includes(text))
+
+test('what was left of a visitor when the owner came back is gone with the next start', async () => {
+  await expect.poll(async () => filesWith(await storedFiles(), 'The last visitor asked.')).toEqual([])
+})
 
 test('a station is set up on one page, and can’t be entered before it has an Admin Passcode', async () => {
   await button('App Settings').click()
