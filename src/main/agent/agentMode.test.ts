@@ -309,6 +309,17 @@ test('an answer that fills the context to the brim is begun again with more room
   await small.stop()
 })
 
+test('an answer for which the context has no room at all ends with the reason, in words that the window knows', async () => {
+  const small = await startLlamaServer({}, ['--ctx-size', '8192'])
+  const world = createAgentWorld({ server: () => small.baseUrl })
+  const modelConfig = { ...world.configOf().modelConfig, baseUrl: small.baseUrl, contextWindow: 8192 }
+  const { chunks } = await world.run(`${'word '.repeat(5000)}\n!clock 5000`, { modelConfig })
+  const coded = { code: 'answer/too-long', values: { needed: 8192, size: 8192 } }
+  expect(chunks).toContainEqual(expect.objectContaining({ type: 'error', coded }))
+  await world.shutdownAgentMode()
+  await small.stop()
+})
+
 test('a server that moves in the middle of a turn is found again', async () => {
   const second = await startLlamaServer()
   let current = server.baseUrl

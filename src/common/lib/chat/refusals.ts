@@ -13,7 +13,7 @@ const LOST_FORMAT = /output that does not match the expected .*format|unexpected
 /** Absent: the server's own words are the best there are. */
 export function codedRefusal(words: string): CodedText | undefined {
   const { contextWindow: size, promptTokens: needed = 0 } = readRefusedLength(words) ?? {}
-  if (size !== undefined && needed > size) return { code: 'answer/too-long', values: { needed, size } }
+  if (size !== undefined && needed >= size) return { code: 'answer/too-long', values: { needed, size } }
   if (words.includes('image input is not supported')) return { code: 'answer/no-eyes' }
   if (words.includes('Jinja Exception')) return { code: 'answer/history-refused' }
   return LOST_FORMAT.test(words) ? { code: 'answer/format' } : undefined

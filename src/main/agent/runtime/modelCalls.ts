@@ -229,8 +229,10 @@ function judgeStep(message: AssistantMessage, contextWindow: number): AssistantM
   if (isTooLong(message)) return failed(message, `${CONTEXT_FULL} (${message.errorMessage})`)
   if (BROKEN_OFF_TEXTS.some((text) => message.errorMessage?.includes(text))) return failed(message, BROKEN_OFF)
   const { input, cacheRead, output } = message.usage
-  const isFull = message.stopReason === 'length' && input + cacheRead + output >= contextWindow * FULL
-  return isFull ? failed(message, CONTEXT_FULL) : message
+  const tokens = input + cacheRead + output
+  if (message.stopReason !== 'length' || tokens < contextWindow * FULL) return message
+  const needed = Math.max(tokens, contextWindow)
+  return failed(message, `${CONTEXT_FULL} (The prompt has ${needed} tokens, the model takes at most ${contextWindow}.)`)
 }
 
 /** As its server has counted them; 0 when it hasn't. */
