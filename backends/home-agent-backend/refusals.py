@@ -7,7 +7,10 @@ def _refusal(code: str, english: str, **values: str) -> dict[str, Any]:
     return {'refused': english.format(**values), 'coded': {'code': f'channel/{code}', 'values': values}}
 
 
-TOO_LARGE = _refusal('file-too-large', "That file is too large: Telegram's bots can read up to {size}.", size='20 MB')
+def too_large(size: str) -> dict[str, Any]:
+    return _refusal('file-too-large', 'That file is too large: I can read up to {size}.', size=size)
+
+
 NOT_READ = _refusal('file-not-read', 'That file could not be read. Send it again.')
 UNREADABLE = _refusal(
     'kind-not-read', "I can't read that kind of message. Send text, an image, a voice message or a document."

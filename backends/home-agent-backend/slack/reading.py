@@ -7,13 +7,16 @@ from typing import Any
 
 from inbox import Message
 from outbox import Busy
-from refusals import NOT_READ, UNREADABLE
+from refusals import NOT_READ, UNREADABLE, too_large
 from slack.api import SlackError
 
 # Only signs that mean yes or no; the others read well by their names.
 SIGNS = {'+1': '👍', 'thumbsup': '👍', 'white_check_mark': '✅', '-1': '👎', 'thumbsdown': '👎', 'x': '❌'}
 # Also with "Also send to …" ticked below an answer, and after /me. Others tell of changes, or of what the bot said.
 SAID = (None, 'file_share', 'thread_broadcast', 'me_message')
+
+# Slack takes a gigabyte, which no window could be handed.
+MOST_MEGABYTES = 100
 
 
 def plain(text: str) -> str:
@@ -56,7 +59,7 @@ def read_event(event: dict[str, Any]) -> dict[str, Any] | None:
         'ts': event.get('ts'),
         'thread': event.get('thread_ts'),
         'files': [
-            {name: file.get(name) for name in ('url_private_download', 'mimetype', 'name')}
+            {name: file.get(name) for name in ('url_private_download', 'mimetype', 'name', 'size')}
             for file in event.get('files') or []
         ],
         'id': event.get('ts'),
@@ -71,10 +74,15 @@ def to_message(said: dict[str, Any], conversation: str, download: Callable[[str]
             message[name] = value
     if thread := said.get('thread'):
         message['reply_to'] = message['reply_target'] = thread
+    room = MOST_MEGABYTES * 1_000_000
     for file in said.get('files') or []:
         kind, mime = _kind(file), file.get('mimetype') or 'application/octet-stream'
         if not kind:
             message.update(UNREADABLE)
+            continue
+        room -= file.get('size') or 0
+        if room < 0:
+            message.update(too_large(f'{MOST_MEGABYTES} MB'))
             continue
         try:
             content = {'mime': mime, 'data_base64': b64encode(download(file['url_private_download'])).decode()}

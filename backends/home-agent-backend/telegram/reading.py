@@ -7,7 +7,7 @@ from typing import Any
 from inbox import Message
 from markup import units
 from outbox import Busy
-from refusals import NOT_READ, TOO_LARGE, UNREADABLE
+from refusals import NOT_READ, UNREADABLE, too_large
 from telegram.api import TelegramError
 
 UNREADABLE_KINDS = ('video', 'video_note', 'animation', 'sticker', 'location', 'contact', 'poll', 'venue')
@@ -57,7 +57,7 @@ def read_update(update: dict[str, Any], download: Callable[[str], bytes]) -> Mes
     try:
         found.update(_files(message, download))
     except TelegramError as error:
-        found.update(TOO_LARGE if error.says('too big') else NOT_READ)
+        found.update(too_large('20 MB') if error.says('too big') else NOT_READ)
     except (OSError, Busy):
         found.update(NOT_READ)
     if 'images' not in found and any(kind in message for kind in UNREADABLE_KINDS):

@@ -138,7 +138,7 @@ export const ENGLISH = {
   'channel/slack-socket-off':
     "Slack's Socket Mode is off for this app, so the Home Agent receives nothing. Switch it on in the app's settings at Slack, then send a test message in the Home Agent's setup.",
   'channel/slack-app-refused': "Slack refuses the app-level token ({reason}). Copy it again in the Home Agent's setup.",
-  'channel/file-too-large': "That file is too large: Telegram's bots can read up to {size}.",
+  'channel/file-too-large': 'That file is too large: I can read up to {size}.',
   'channel/file-not-read': 'That file could not be read. Send it again.',
   'channel/kind-not-read': "I can't read that kind of message. Send text, an image, a voice message or a document.",
 

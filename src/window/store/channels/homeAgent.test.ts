@@ -235,7 +235,7 @@ test('what the service could not read is told in the window’s words', async ()
   const { hear, said } = await open()
   const coded = { code: 'channel/file-too-large', values: { size: '20 MB' } } as const
   await hear({ refused: 'In English', coded })
-  expect(said).toEqual(['reply: That file is too large: Telegram&#39;s bots can read up to 20 MB.'])
+  expect(said).toEqual(['reply: That file is too large: I can read up to 20 MB.'])
 })
 
 test('one message that fails takes no other with it', async () => {
