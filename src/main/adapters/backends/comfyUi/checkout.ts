@@ -169,7 +169,10 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
 
     /** Gives the way back to what is there now, for an update whose packages don't come. */
     async remember(): Promise<() => Promise<void>> {
-      const commit = (await isOwnGitRepo()) && (await gitRun('rev-parse', 'HEAD').catch(() => '')).trim()
+      // Without the signal, which may be what ends the update.
+      const run = (...args: string[]) => git.run(['-C', folder, ...args], {}, folder)
+      const head = () => run('rev-parse', 'HEAD')
+      const commit = (await isOwnGitRepo()) && (await head().catch(() => '')).trim()
       const changed = await Promise.all(
         [...OURS, PATCHED].map(async (name) => ({
           path: join(folder, name),
@@ -177,9 +180,8 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
         })),
       )
       return async () => {
-        if (!commit) return
-        // The signal may be what has ended the update.
-        await keepingLinks(() => git.run(['-C', folder, 'checkout', '--force', commit], {}, folder))
+        if (!commit || (await head()).trim() === commit) return
+        await keepingLinks(() => run('checkout', '--force', commit))
         for (const { path, content } of changed) if (content) await writeFile(path, content)
       }
     },
