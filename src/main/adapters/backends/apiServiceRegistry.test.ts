@@ -112,7 +112,7 @@ test('starts what is installed, enabled and not on demand', async () => {
 
 test('nobody waits for an engine that takes its time to say whether it is there', async () => {
   const quick = fakeService('home-agent-backend')
-  const slow = fakeService('whisper-backend', 'notYetStarted', { serviceIsSetUp: () => new Promise(() => {}) })
+  const slow = fakeService('comfyui-backend', 'notYetStarted', { serviceIsSetUp: () => new Promise(() => {}) })
   void registryOf(slow, quick).startAllSetUpServices()
   await expect.poll(() => quick.start).toHaveBeenCalled()
 })

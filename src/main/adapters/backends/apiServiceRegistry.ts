@@ -103,49 +103,45 @@ export class ApiServiceRegistryImpl {
     await this.#effects.killStaleProcesses(groups, { log: this.#log, excludePids })
   }
 
-  /** Settles when the starts are launched, not when they have ended. */
+  /**
+   * Settles when the starts are launched, not when they have ended. Each begins as soon as its service is known to be there: an
+   * engine for speech may take half a minute to say so.
+   */
   async startAllSetUpServices(disabledBackends = this.#disabledBackends): Promise<void> {
     await this.leftoversGone()
-    const { onDemand: later = [], automatic: atOnce = [] } = Object.groupBy(this.#services, ({ name }) =>
-      isOnDemandBackend(name) ? 'onDemand' : 'automatic',
+    const begun = await Promise.all(
+      this.#services.map(async (service) => {
+        if (!(await isProvisioned(service)) || this.#isKeptFromStart(service, disabledBackends)) return []
+        this.#begin(service)
+        return service.name
+      }),
     )
-    // An engine for speech may take half a minute to say whether it is there, and nobody else waits for that.
-    const laterReady = this.#readyToStart(later, disabledBackends)
-    const automatic = await this.#readyToStart(atOnce, disabledBackends)
-    const names = (services: ApiService[]) => services.map(({ name }) => name).join(', ')
+    const names = (isOnDemand: boolean) => begun.flat().filter((name) => isOnDemandBackend(name) === isOnDemand)
+    if (names(true).length > 0)
+      this.#info(`Not auto-starting on-demand backend(s) (started when requested): ${names(true).join(', ')}`)
     this.#info(
-      automatic.length > 0
-        ? `Starting ${automatic.length} backend service(s) automatically: ${names(automatic)}`
+      names(false).length > 0
+        ? `Starting ${names(false).length} backend service(s) automatically: ${names(false).join(', ')}`
         : 'No services are set up to auto-start',
     )
-    for (const service of automatic) {
-      void this.#startAutomatically(service).catch((error) =>
-        this.#error(`Failed to start service ${service.name}: ${error}`),
-      )
-    }
-
-    const onDemand = await laterReady
-    if (onDemand.length > 0)
-      this.#info(`Not auto-starting on-demand backend(s) (started when requested): ${names(onDemand)}`)
-    for (const service of onDemand) {
-      void service
-        .detectDevices()
-        .catch((error) => this.#error(`Failed to detect devices for ${service.name}: ${error}`))
-    }
   }
 
-  async #readyToStart(services: ApiService[], disabledBackends: BackendServiceName[]): Promise<ApiService[]> {
-    const provisioned = await Promise.all(services.map(isProvisioned))
-    return services.filter((service, index) => {
-      if (!provisioned[index]) return false
-      const obstacle = disabledBackends.includes(service.name)
-        ? 'disabled by the user'
-        : service.setUpInProgress
-          ? 'an installation is in progress'
-          : undefined
-      if (obstacle) this.#info(`Not auto-starting ${service.name}: ${obstacle}`)
-      return !obstacle
-    })
+  #isKeptFromStart({ name, setUpInProgress }: ApiService, disabledBackends: BackendServiceName[]): boolean {
+    const obstacle = disabledBackends.includes(name)
+      ? 'disabled by the user'
+      : setUpInProgress
+        ? 'an installation is in progress'
+        : undefined
+    if (obstacle) this.#info(`Not auto-starting ${name}: ${obstacle}`)
+    return obstacle !== undefined
+  }
+
+  /** Never fails. */
+  #begin(service: ApiService): void {
+    const [work, what] = isOnDemandBackend(service.name)
+      ? [service.detectDevices(), 'detect devices for']
+      : [this.#startAutomatically(service), 'start service']
+    work.catch((error: unknown) => this.#error(`Failed to ${what} ${service.name}: ${error}`))
   }
 
   async #startAutomatically(service: ApiService): Promise<void> {
