@@ -98,6 +98,7 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
     tellUser: startFailures.tell,
     // Who deletes a conversation stops its turn, and the chat stores its turns here.
     cancelConversationTurn: (key) => chat.cancelConversationTurn(key),
+    openChatTurns: () => chat.openChatTurns(),
     logger: log,
   })
   const secrets = createSecrets(appDataFolder())

@@ -382,6 +382,7 @@ test.each([
     const thread = { schemaVersion: 1, meta: meta(id === '1003' ? 'homeAgent' : 'main'), ragHashes: [], messages }
     await data.put(`conversations/${id}.json`, JSON.stringify({ ...thread, updatedAt: Number(id) }))
   }
+  files = createConversationFiles(testDeps({ openChatTurns: () => [{ conversationKey: '1007' }] }))
   const shares: string[][] = []
   let next: string | null | undefined = null
   do {
@@ -390,7 +391,8 @@ test.each([
     shares.push(answer.threads.map(({ id }) => id))
     next = answer.earlier
   } while (next)
-  expect(shares[0]).toEqual(['1003', ...ids.slice(-newest)])
+  // Those of the Home Agent, and those whose answers are being written, are looked up by themselves.
+  expect(shares[0]).toEqual(['1003', '1007', ...ids.slice(-newest)])
   expect([shares.length, new Set(shares.flat()).size]).toEqual([3, 1250])
   expect(await files.bootstrapConversations()).toMatchObject({ threads: ids.map((id) => ({ id })) })
 })

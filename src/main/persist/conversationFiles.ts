@@ -63,6 +63,8 @@ type ConversationIndexFile = z.infer<typeof ConversationIndexFileSchema>
 export interface ConversationFileDeps extends StoreDeps {
   /** Stops the turn that runs in a conversation, if any. */
   cancelConversationTurn(conversationKey: string): void
+  /** Those that run now. */
+  openChatTurns(): readonly { conversationKey: string }[]
 }
 
 const NOUN = 'conversation'
@@ -127,8 +129,9 @@ export function createConversationFiles(deps: ConversationFileDeps) {
 
   async function readNewest(folder: Place, index: ConversationIndexFile) {
     const start = await startOfNewest(folder, index)
-    // The window looks these up by themselves, and would begin them anew.
-    const special = index.threads.slice(0, start).filter((entry) => isSpecial(entry, index))
+    const answering = new Set(deps.openChatTurns().map(({ conversationKey }) => conversationKey))
+    // The window looks these up by themselves, and would begin them anew. Of a running turn it would miss the answer.
+    const special = index.threads.slice(0, start).filter((entry) => isSpecial(entry, index) || answering.has(entry.id))
     return toShare(index, start, await readThreads(folder, [...special, ...index.threads.slice(start)]))
   }
 

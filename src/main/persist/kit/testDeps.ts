@@ -8,6 +8,7 @@ export function testDeps(given: Partial<ConversationFileDeps> = {}): Conversatio
     emitStored() {},
     tellUser() {},
     cancelConversationTurn() {},
+    openChatTurns: () => [],
     logger: { warn() {} },
     writes: createDiskWrites(),
     ...given,
