@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../tests/fakes/llama-server/start.ts'
+import { startModelEndpoint, streamed } from '../../../../tests/fakes/modelEndpoint.ts'
 import type { ChatTurnRequest, MediaAgentRunRequest } from '../../../common/types/chat.ts'
 import type { MediaAgentEvent } from '../../../common/types/kernel.ts'
 import type { ComfyToolOutput } from '../../../common/types/message.ts'
-import { createChatWorld, localModel, turnRequest, userMessage } from '../testWorld.ts'
+import { cloudModel, createChatWorld, localModel, turnRequest, userMessage } from '../testWorld.ts'
 import { createChatToolActivities } from './activities.ts'
 import { createMediaTools, type RunMediaTool } from './mediaTools.ts'
 
@@ -124,6 +125,30 @@ test("a specialist whose model fails says so on the tool's card", async () => {
     steps: [],
     images: [],
   })
+})
+
+test('while the specialist waits for a rate limit, others have the place of its turn', async () => {
+  let asked = 0
+  const provider = await startModelEndpoint((response) => {
+    if ((asked += 1) === 1) return response.writeHead(429, { 'retry-after': '60' }).end('{}')
+    return response.writeHead(200, { 'content-type': 'text/event-stream' }).end(streamed('Done.'))
+  })
+  const pause = { onUserWait() {}, onRequeued() {}, readyAgain: async () => {} }
+  const turn = { runId: 'limited', conversationKey: 'limited', needsGpu: false, joinsTurnQueue: true, pause }
+  await world.queue.during(turn, undefined, () =>
+    specialist.runMediaAgentInMain({
+      ...catalogue,
+      runKey: 'r',
+      conversationKey: 'limited',
+      request: 'A cat',
+      model: cloudModel(provider.url),
+    }),
+  )
+  const story = world.events.flatMap((event) =>
+    event.type === 'queue-event' && event.runKey === 'limited' ? [event.action] : [],
+  )
+  expect(story).toEqual(['enqueued', 'started', 'yielded', 'reclaimed', 'finished'])
+  await provider.stop()
 })
 
 test('a run that is stopped ends with what it has asked for, which has not failed', async () => {

@@ -126,6 +126,7 @@ export function createMediaTools(deps: MediaToolDeps) {
     const vision = model.supportsVision === true
     const work = runToolAgent({
       model: createClientModel(models, model, {
+        conversationKey,
         // A question of a tool may have given the place to a turn with another model.
         beforeRequest: async (signal) => {
           if (conversationKey !== undefined) await reclaimPlaceOf(conversationKey, signal)
