@@ -22,6 +22,17 @@ test('a dialog that was chosen from a menu gives the focus back to the button of
   dialog.unmount()
 })
 
+test('a dialog whose button has gone with its answer leaves the keyboard at the next one', async () => {
+  document.body.innerHTML = '<aside><button id="remove"></button><button id="next"></button></aside>'
+  find('#remove').focus()
+  const dialog = mount(Dialog, { props: { open: true, title: 'Sure?' }, attachTo: document.body })
+  await settle()
+  find('#remove').remove()
+  await dialog.setProps({ open: false })
+  await expect.poll(() => document.activeElement?.id).toBe('next')
+  dialog.unmount()
+})
+
 test('a press on the title bar, by which the window is moved, leaves the focus in the dialog', async () => {
   const dialog = mount(Dialog, { props: { open: true, title: 'Sure?' }, attachTo: document.body })
   await settle()

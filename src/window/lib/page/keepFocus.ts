@@ -17,6 +17,15 @@ export function keepFocus(): void {
   })
 }
 
+/**
+ * For what takes the focus for a while: to be called when it gives it back. The control that had it may be gone by then, or
+ * off, and the browser would leave the keyboard nowhere.
+ */
+export function keepPlaceOf(target: Element | null): () => void {
+  const heirs = target instanceof HTMLElement ? heirsOf(target) : []
+  return () => setTimeout(() => document.activeElement === document.body && handOn(heirs), GRACE_MS)
+}
+
 function handOn(heirs: readonly HTMLElement[]): void {
   if (isElsewhere()) return
   heirs.find((control) => control.checkVisibility() && !control.matches(':disabled'))?.focus({ preventScroll: true })
