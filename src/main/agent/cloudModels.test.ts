@@ -99,7 +99,7 @@ test.each(refusals)(
 
     // Longer than the context by itself: nobody can answer that, but what comes after it.
     expect((await ask(`six ${'word '.repeat(9000)}`)).errors).toHaveLength(1)
-    expect(await ask('Hi')).toMatchObject({ text: 'ok', errors: [] })
+    expect(await ask('Hi')).toMatchObject({ text: 'ok', errors: [], results: [] })
     expect(bodies().at(-1)?.max_tokens).toBe(SIZE / 2)
   },
 )

@@ -51,6 +51,7 @@ export function createStreamTranslator({ onToolProgress, now = Date.now, ...opti
   let notices = 0
   let hasStarted = false
   let isInStep = false
+  let isCompacting = false
   /** By id, in the order in which they were opened; `startedAt` of reasoning only. */
   const open = new Map<string, { kind: BlockKind; startedAt?: number }>()
   const dictated = new Map<string, DictatedCall>()
@@ -88,8 +89,14 @@ export function createStreamTranslator({ onToolProgress, now = Date.now, ...opti
         const errorText = textOfResult(result) || 'Tool execution failed.'
         return emit({ type: 'tool-output-error', toolCallId, errorText, dynamic: true })
       }
+      case 'compaction_start':
+        isCompacting = true
+        return
       case 'compaction_end':
-        return showCompaction(event)
+        // After a prompt that was too long, the runtime tells with the next one of a failure, and has tried nothing.
+        if (isCompacting) showCompaction(event)
+        isCompacting = false
+        return
       case 'auto_retry_start':
         return abandonReply()
       default:
