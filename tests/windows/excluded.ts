@@ -39,10 +39,6 @@ export const excluded: Record<string, Excluded> = {
     tests: [
       'a download tells its progress and leaves a whole archive',
       'an archive with another checksum than the pinned one',
-      'a server of uvx without a network',
-      'a server of uvx written for the first version',
-      'servers of uvx write where',
-      'connection that nobody uses makes room',
       'an agent in the sandbox reaches nothing outside its folder',
       'a command that names no limit of its own',
       'long output is shortened, and whole in a file that goes with the session: on the real',
@@ -56,6 +52,7 @@ export const excluded: Record<string, Excluded> = {
       'deleting a link',
       'deleting a model in a folder reached through a link',
       'finds language models behind a link',
+      'models behind links, as ComfyUI does',
       'the library measures each model and never follows a link',
       'a second start is told to the first',
       'a source outside or of another kind is refused: up',
@@ -73,14 +70,11 @@ export const excluded: Record<string, Excluded> = {
   'Node.js 22 lacks what they need, or wine is too slow for them.': {
     files: [
       'src/main/kernel/resources/freshHome.test.ts',
+      'src/main/kernel/start/proxy.test.ts',
       'src/main/oneCard.test.ts',
       'src/main/persist/crash/killedWriter.test.ts',
     ],
-    tests: [
-      'requests go through the proxy, except those',
-      'documents and letters of older encodings',
-      'plays the starting game as a person would see it',
-    ],
+    tests: ['documents and letters of older encodings', 'plays the starting game as a person would see it'],
   },
   'They expect "/" in paths, or a slash in workflows that keep their backslashes.': {
     tests: [

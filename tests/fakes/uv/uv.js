@@ -18,6 +18,7 @@ async function main() {
     await import('node:fs')
   const { execFileSync } = await import('node:child_process')
   const { dirname, join, resolve } = await import('node:path')
+  const { pathToFileURL } = await import('node:url')
   const args = process.argv.slice(2)
   const [command, action] = args
   const value = (flag) => (args.includes(flag) ? args[args.indexOf(flag) + 1] : undefined)
@@ -56,7 +57,7 @@ async function main() {
   if (command === 'tool') {
     const [script, ...rest] = args.slice(args.findIndex((arg) => arg.endsWith('.mjs')))
     process.argv = [process.argv[0], script, ...rest]
-    await import(script)
+    await import(pathToFileURL(script).href)
     return
   }
 

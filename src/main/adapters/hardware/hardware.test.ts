@@ -216,7 +216,7 @@ describe('what is in the machine', () => {
     ).toBe('1')
     expect(await pickBestDeviceId([], { ...system, run: vi.fn() })).toBeUndefined()
     // Whoever is too slow to answer may have the best one.
-    const run = () => spawnProcessAsync('sleep', ['9'], { timeoutMs: 1 })
+    const run = () => spawnProcessAsync(process.execPath, ['-e', 'setInterval(() => {}, 9000)'], { timeoutMs: 1 })
     expect(await pickBestDeviceId([{ id: '0', name: 'Snyfall' }], { ...system, run })).toBeUndefined()
   })
 

@@ -67,7 +67,7 @@ const customNodes = join(import.meta.dirname, '..', '..', '..', '..', '..', 'bac
 /** What a program of Python writes that uses the shipped nodes. */
 function runBesideNodes(program: string): string {
   const { stdout, stderr } = spawnSync('python3', ['-B', '-c', program], { cwd: customNodes, encoding: 'utf8' })
-  return stdout + stderr
+  return (stdout + stderr).replaceAll('\r\n', '\n')
 }
 
 test('a picture that another server makes is given up when its user stops it, and arrives otherwise', () => {
