@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
+import type { ConversationHydratedThread } from '../../../common/types/chat.ts'
 import type { ChannelKind, ChannelPrefsFlags, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { heldAnswerJournal, type HeldAnswerNote } from '../../lib/channels/heldAnswers.ts'
@@ -40,6 +41,8 @@ async function open({
   hasLost = false,
   /** Agents that never got what was said to them. */
   lostAnswers = [] as HeldAnswerNote[],
+  /** The page before this one was answering there. */
+  interrupted = undefined as ConversationHydratedThread | undefined,
 } = {}) {
   vi.useRealTimers()
   let waiting: HomeAgentInboundMessage[] = []
@@ -48,10 +51,14 @@ async function open({
     before() {
       localStorage.setItem('homeAgent', kept)
       heldAnswerJournal.save(lostAnswers)
+      const answering = { kind: 'telegram', key: interrupted?.id, before: '' }
+      if (interrupted) sessionStorage.setItem('homeAgent.answering', JSON.stringify(answering))
     },
     services,
     presets: [chatPreset('Assistant'), chatPreset('Home Agent'), comfyPreset('Fast')],
     answers: {
+      'conversations:bootstrap': () =>
+        interrupted ? { status: 'ok', lastMainKey: null, threads: [interrupted] } : { status: 'empty' },
       'channel:loadConfig': (kind) => configs[kind] ?? null,
       'channel:loadPrefs': (kind) => (configs[kind] ? flags : null),
       'channel:savePrefs': () => ({ success: true }),
@@ -438,6 +445,20 @@ test('notifications go to the chosen channel as long as it can be used', async (
   expect(route().notificationChannel).toBe('telegram')
   homeAgent.toggleMaster()
   expect([route().homeAgentEnabled, homeAgent.notificationsReady]).toEqual([false, false])
+})
+
+test('an answer that ended while the page was loaded anew arrives, and isn’t called stopped', async () => {
+  const { said, wait } = await open({
+    interrupted: {
+      ...{ id: '7', meta: { kind: 'homeAgent' }, ragHashes: [] },
+      messages: [
+        { id: 'question', role: 'user', parts: [{ type: 'text', text: 'Is the oven off?' }] },
+        { id: 'answer', role: 'assistant', parts: [{ type: 'text', text: 'It is.' }] },
+      ],
+    },
+  })
+  await wait(4000)
+  expect(said).toEqual(['reply: It is.'])
 })
 
 test.each(['from the phone', 'at the computer'])(

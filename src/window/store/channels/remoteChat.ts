@@ -55,15 +55,17 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const before = lastAnswer(key)?.id ?? ''
     const forget = noteInterruptible({ kind: place.adapter.kind, meta: place.meta, key, before })
     const failure = await tryTurn(place, key, text, files).finally(forget)
-    return { failure, ...endOf(key, before) }
+    // Without its thread it was deleted.
+    return { failure, message: answerAfter(before, key), isStopped: isStopped(key) ?? true }
   }
 
-  /** Also whoever sits at the computer may have stopped it, or deleted the thread. */
-  function endOf(key: string, before: string): { message?: ZmbxUiMessage; isStopped: boolean } {
+  function answerAfter(before: string, key: string): ZmbxUiMessage | undefined {
     const message = lastAnswer(key)
-    const isStopped = useOpenChats().chats.get(key)?.isStopped.value ?? true
-    return { isStopped, ...(message?.id !== before && { message }) }
+    return message?.id === before ? undefined : message
   }
+
+  /** From here or at the computer. Nothing for a thread that isn't open. */
+  const isStopped = (key: string) => useOpenChats().chats.get(key)?.isStopped.value
 
   async function tryTurn(place: Place, key: string, text: string, files: Picture[]): Promise<unknown> {
     const chat = useOpenAiCompatibleChat()
@@ -169,7 +171,12 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const chat = useOpenAiCompatibleChat()
     const rest = async () => {
       await until(() => !useOpenChats().isBusy(key))
-      return { failure: chat.consumeTurnError(key), ...endOf(key, before) }
+      return {
+        failure: chat.consumeTurnError(key),
+        message: answerAfter(before, key),
+        // It may have ended while the page was loading.
+        isStopped: isStopped(key) ?? false,
+      }
     }
     goingOn ??= (async () => {
       await chat.whenResumed()
