@@ -1,7 +1,7 @@
 /**
  * Whole media requests that turns hand to the media specialist, one at a time: its model steps and its generations would
- * otherwise swap the GPU back and forth. A request whose turn has given up its place holds up nobody, since the turn
- * that has the place now may need the specialist itself.
+ * otherwise swap the GPU back and forth. A request whose turn is without a place holds up nobody: it may wait for its user
+ * or its provider, and the turn that has the place may need the specialist itself.
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import type { KernelQueueEvent } from '../../../common/types/kernel.ts'
@@ -18,14 +18,14 @@ interface MediaRequest extends MediaRequestOptions {
 
 interface MediaRequestLaneDeps {
   awaitChatWindow(signal?: AbortSignal): Promise<void>
-  /** Whether the conversation's turn has given up its place. */
-  hasYielded(conversationKey: string): boolean
+  /** Whether the conversation's turn leaves the place to others. */
+  isWithoutPlace(conversationKey: string): boolean
   emitQueueEvent(event: KernelQueueEvent): void
 }
 
 const CANCELLED_IN_LANE = 'Cancelled while waiting for the media request lane.'
 
-export function createMediaRequestLane({ awaitChatWindow, hasYielded, emitQueueEvent }: MediaRequestLaneDeps) {
+export function createMediaRequestLane({ awaitChatWindow, isWithoutPlace, emitQueueEvent }: MediaRequestLaneDeps) {
   const waiting: MediaRequest[] = []
   const active = new Set<MediaRequest>()
 
@@ -63,7 +63,7 @@ export function createMediaRequestLane({ awaitChatWindow, hasYielded, emitQueueE
   }
 
   function holdsUpNobody({ conversationKey }: MediaRequest): boolean {
-    return conversationKey !== undefined && hasYielded(conversationKey)
+    return conversationKey !== undefined && isWithoutPlace(conversationKey)
   }
 
   function report({ runKey, conversationKey }: MediaRequest, action: KernelQueueEvent['action']) {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { PauseReason } from '../../../common/types/lifecycle.ts'
-import { createWorld, type World } from './testing/world.ts'
+import { createWorld, type TurnKind, type World } from './testing/world.ts'
 import type { TextRequest } from './textRequests.ts'
 
 let world: World
@@ -369,14 +369,17 @@ test("a cloud chat's media run does not wait for a turn whose own media run is p
   expect(world.faults).toEqual([])
 })
 
-test('a turn that passed its place on while its user is asked does not keep the next from the media specialist', async () => {
-  const delegate = (model: string) => [
-    { do: 'delegate' as const, steps: [{ do: 'generate' as const, ms: 100, model }] },
-  ]
-  world.startTurn('chat', delegate('painter'), 'asking')
-  world.startTurn('chat', delegate('shipped'), 'next')
-  await world.pass(5000)
-  expect(world.actors.map(({ name, state }) => `${name} ${state}`)).toEqual(['asking open', 'next done'])
-  await world.finish()
-  expect(world.faults).toEqual([])
-})
+test.each<TurnKind>(['chat', 'cloud'])(
+  'a %s turn whose user is asked does not keep the next from the media specialist',
+  async (kind) => {
+    const delegate = (model: string) => [
+      { do: 'delegate' as const, steps: [{ do: 'generate' as const, ms: 100, model }] },
+    ]
+    world.startTurn(kind, delegate('painter'), 'asking')
+    world.startTurn('chat', delegate('shipped'), 'next')
+    await world.pass(5000)
+    expect(world.actors.map(({ name, state }) => `${name} ${state}`)).toEqual(['asking open', 'next done'])
+    await world.finish()
+    expect(world.faults).toEqual([])
+  },
+)

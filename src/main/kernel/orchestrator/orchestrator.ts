@@ -59,7 +59,7 @@ export function createOrchestrator<Run extends MediaRun>({
   })
   const { awaitChatWindow } = gpuWindow
   const textRequests = createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded: () => lane.advance() })
-  const lane = createMediaRequestLane({ awaitChatWindow, emitQueueEvent, hasYielded: textRequests.hasYielded })
+  const lane = createMediaRequestLane({ ...textRequests, awaitChatWindow, emitQueueEvent })
   const reports = createMediaRunReports<Run>({ ...events, artifactRunTag: runner.artifactRunTag })
   const queue = createArtifactQueue<Run>({ ...runner, turns, gpuWindow, reports })
   const runs = createArtifactRuns<Run>({

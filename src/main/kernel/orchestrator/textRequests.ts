@@ -249,6 +249,16 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
       )
   }
 
+  /** A running turn that has given its place up, or never needs one, as a cloud chat. */
+  function isWithoutPlace(conversationKey: string): boolean {
+    return open
+      .values()
+      .some(
+        ({ running, yielded, request }) =>
+          running && request.conversationKey === conversationKey && (yielded || !request.joinsTurnQueue),
+      )
+  }
+
   /** Whether a turn uses the chat model. A turn of an idle conversation does so only while it loads its model. */
   function localTextOpen(isIdle: (conversationKey: string) => boolean): boolean {
     return open
@@ -284,7 +294,7 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     retakePlaceForMedia,
     localTextOpen,
     hasPausableRun: (conversationKey: string) => pausableTurn(conversationKey) !== undefined,
-    hasYielded: (conversationKey: string) => pausableTurn(conversationKey)?.yielded === true,
+    isWithoutPlace,
     openTextRequests: (): OpenTextRequest[] =>
       open
         .values()
