@@ -450,7 +450,7 @@ test('notifications go to the chosen channel as long as it can be used', async (
 test('an answer that ended while the page was loaded anew arrives, and isn’t called stopped', async () => {
   const { said, wait } = await open({
     interrupted: {
-      ...{ id: '7', meta: { kind: 'homeAgent' }, ragHashes: [] },
+      ...{ id: '7', meta: { kind: 'homeAgent', presetName: 'Home Agent' }, ragHashes: [] },
       messages: [
         { id: 'question', role: 'user', parts: [{ type: 'text', text: 'Is the oven off?' }] },
         { id: 'answer', role: 'assistant', parts: [{ type: 'text', text: 'It is.' }] },
