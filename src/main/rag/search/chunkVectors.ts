@@ -18,15 +18,19 @@ export type EmbedChunks = (
 ) => Promise<Float32Array>
 
 export function createChunkEmbedder(cacheFolder: string): EmbedChunks {
-  const caches = new Map<string, Promise<EmbeddingCache | undefined>>()
+  const caches = new Map<string, Promise<EmbeddingCache>>()
   /** Readings that a question waits for. */
   const urgent = new Set<Progress>()
 
-  function openCache(model: string, dimensions: number) {
+  function openCache(model: string, dimensions: number): Promise<EmbeddingCache | undefined> {
     const key = `${dimensions} ${model}`
-    const cache = caches.get(key) ?? EmbeddingCache.open(cacheFolder, model, dimensions).catch(warn)
+    const cache = caches.get(key) ?? EmbeddingCache.open(cacheFolder, model, dimensions)
     caches.set(key, cache)
-    return cache
+    return cache.catch((error) => {
+      // Another program may hold its files for a moment.
+      caches.delete(key)
+      return warn(error)
+    })
   }
 
   async function takeTurn(progress: Progress) {

@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { rmSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -166,6 +167,18 @@ test('documents can be searched where no vector can be kept', async () => {
   expect(textsOf(await createSearch(folder)(inquiry([other])))).toEqual([
     'cold blue winter night\ncold blue winter ice',
   ])
+})
+
+test('vectors are kept again as soon as nothing is in their way', async () => {
+  const root = writeTree(temporaryFolder(), { file: '' })
+  const folder = join(root, 'file', 'cache')
+  const search = createSearch(folder)
+  await search(inquiry([other]))
+  rmSync(join(root, 'file'))
+  await search(inquiry([one]))
+  const before = (await server.requests()).length
+  await createSearch(folder)(inquiry([one]))
+  expect((await server.requests()).length - before).toBe(1)
 })
 
 test('a document is read only while somebody waits for it, and those of a question go first', async () => {
