@@ -98,10 +98,14 @@ test('only a picture that was really made or attached becomes the cover', async 
     await game('set_icon'),
     await game('set_icon', { path: 'generated/gone.png' }),
     await game('set_icon', { path: './generated/made.png' }),
+    await game('set_icon', { path: '/workspace/generated/made.png' }),
+    await game('set_icon', { path: join(host.workspaceDir, 'generated/made.png') }),
     await game('set_icon', { path: 'attachments/mine.jpg' }),
   ]).toEqual([
     'Provide the path of the image to use as the cover.',
     'Icon file does not exist: generated/gone.png',
+    'Cover image set to icon.png.',
+    'Cover image set to icon.png.',
     'Cover image set to icon.png.',
     'Cover image set to icon.jpg.',
   ])

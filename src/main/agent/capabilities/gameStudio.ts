@@ -5,7 +5,7 @@
  */
 import { GAME_STUDIO_ID, GAME_STUDIO_QUICK_ID, OFFER_GAME_AGENT_TOOL } from '../../../common/lib/agentCapabilities.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
-import { normalizeWorkspacePath, type GeneratedMedia } from '../files/generatedMedia.ts'
+import { workspacePathOf, type GeneratedMedia } from '../files/generatedMedia.ts'
 import { readGame, setGameIcon, updateGame } from '../games/library.ts'
 import { jsonResult, textResult, type AgentTool } from '../tools/agentTool.ts'
 import type { WindowTools } from '../tools/windowTools.ts'
@@ -105,10 +105,11 @@ function describeGame(host: CapabilityHost, deps: GameStudioDeps, input: GameToo
   }
   if (action === 'set_icon') {
     if (!path) return 'Provide the path of the image to use as the cover.'
-    const refusal = coverRefusal(host, deps, path)
+    const cover = workspacePathOf(workspaceDir, path)
+    const refusal = coverRefusal(host, deps, cover)
     if (refusal) return refusal
     try {
-      return `Cover image set to ${setGameIcon(workspaceDir, path).icon}.`
+      return `Cover image set to ${setGameIcon(workspaceDir, cover).icon}.`
     } catch (error) {
       return extractMessage(error)
     }
@@ -123,7 +124,7 @@ function describeGame(host: CapabilityHost, deps: GameStudioDeps, input: GameToo
 
 /** A model that was refused a picture likes to write a file and call it one. This leads it back to the missing call. */
 function coverRefusal(host: CapabilityHost, { isGeneratedMedia }: GameStudioDeps, path: string): string | undefined {
-  if (normalizeWorkspacePath(path).startsWith('attachments/') || isGeneratedMedia(host.workspaceDir, path)) {
+  if (path.startsWith('attachments/') || isGeneratedMedia(host.workspaceDir, path)) {
     return undefined
   }
   const tools = mediaToolNames(host).map((name) => `\`${name}\``)

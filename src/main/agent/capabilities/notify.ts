@@ -1,5 +1,6 @@
 /** Lets an agent send its user a message on their Home Agent channel. Whether one is set up is decided at each call. */
 import { NOTIFY_CAPABILITY_ID } from '../../../common/lib/agentCapabilities.ts'
+import { workspacePathOf } from '../files/generatedMedia.ts'
 import { ALLOWED_ATTACHMENTS } from '../notifier/attachments.ts'
 import type { Notifier } from '../notifier/notifier.ts'
 import { failedResult, textResult } from '../tools/agentTool.ts'
@@ -45,9 +46,10 @@ export function createNotifyCapability({ sendNotification }: Pick<Notifier, 'sen
           },
         },
         async execute(_id, { message, attachments = [] }: { message: string; attachments?: string[] }) {
+          const paths = attachments.map((path) => workspacePathOf(workspaceDir, path))
           const sent = await sendNotification(message, {
             sessionId,
-            ...(attachments.length > 0 && { attachments: { workspaceDir, paths: attachments } }),
+            ...(paths.length > 0 && { attachments: { workspaceDir, paths } }),
           })
           if (!sent.delivered) return failedResult(`not delivered: ${sent.reason}`)
           const { fileNotSentReason } = sent

@@ -250,3 +250,13 @@ test('the web tools answer also when a page fails', async () => {
     (await use('web', 'web_fetch', { url: '' })).text,
   ]).toEqual(['Search results for "cats":\n[1] Cats — u\n    Meow', 'Error: No URL provided'])
 })
+
+test('a message takes files along by the paths that other tools show', async () => {
+  deps.sendNotification.mockResolvedValue({ delivered: true })
+  const attachments = ['a.png', '/workspace/generated/b.png', join(workspace, 'c.png'), '../d.png']
+  expect((await use('notify', 'notify_user', { message: 'Look', attachments })).text).toBe('delivered')
+  expect(deps.sendNotification).toHaveBeenCalledWith('Look', {
+    sessionId: 's',
+    attachments: { workspaceDir: workspace, paths: ['a.png', 'generated/b.png', 'c.png', '../d.png'] },
+  })
+})

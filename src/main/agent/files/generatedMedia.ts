@@ -3,7 +3,8 @@
  * and some then make them with the shell.
  */
 import { statSync } from 'node:fs'
-import { join, posix, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
+import { pathInside } from '../../kernel/files/folderPaths.ts'
 
 type Listener = (workspaceDir: string, paths: string[]) => void
 
@@ -11,6 +12,8 @@ export type GeneratedMedia = ReturnType<typeof createGeneratedMedia>
 
 /** The folder of a workspace that media tools write into. */
 export const GENERATED_DIR = 'generated'
+
+export const SANDBOX_PREFIX = /^\/workspace\//
 
 export function createGeneratedMedia() {
   const byWorkspace = new Map<string, Set<string>>()
@@ -27,12 +30,12 @@ export function createGeneratedMedia() {
     noteGeneratedMedia(workspaceDir: string, paths: string[]) {
       const known = byWorkspace.get(resolve(workspaceDir)) ?? new Set()
       byWorkspace.set(resolve(workspaceDir), known)
-      for (const path of paths) known.add(normalizeWorkspacePath(path))
+      for (const path of paths) known.add(workspacePathOf(workspaceDir, path))
       for (const listener of listeners) listener(workspaceDir, paths)
     },
 
     isGeneratedMedia(workspaceDir: string, path: string): boolean {
-      const normal = normalizeWorkspacePath(path)
+      const normal = workspacePathOf(workspaceDir, path)
       if (byWorkspace.get(resolve(workspaceDir))?.has(normal)) return true
       if (!normal.startsWith(`${GENERATED_DIR}/`)) return false
       // What was there before this start can't have been invented since.
@@ -42,6 +45,8 @@ export function createGeneratedMedia() {
   }
 }
 
-export function normalizeWorkspacePath(path: string): string {
-  return posix.normalize(path.replaceAll('\\', '/').replace(/^\.\//, ''))
+/** Tools also show a model whole paths: the sandbox's, or the real ones. One that leads elsewhere stays as it is. */
+export function workspacePathOf(workspaceDir: string, path: string): string {
+  const named = path.replaceAll('\\', '/').replace(SANDBOX_PREFIX, '')
+  return pathInside(workspaceDir, resolve(workspaceDir, named))?.replaceAll('\\', '/') ?? path
 }

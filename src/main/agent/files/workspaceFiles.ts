@@ -11,9 +11,8 @@ import type { AgentMediaDetails, AgentMediaItem } from '../../../common/types/me
 import { pathInside } from '../../kernel/files/folderPaths.ts'
 import type { Log } from '../../observability/log.ts'
 import { jsonResult, type AgentToolResult } from '../tools/agentTool.ts'
-import { GENERATED_DIR, type GeneratedMedia } from './generatedMedia.ts'
+import { GENERATED_DIR, SANDBOX_PREFIX, type GeneratedMedia } from './generatedMedia.ts'
 
-const SANDBOX_PREFIX = /^\/workspace\//
 const IMAGE_TYPES: Record<string, string> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
