@@ -109,6 +109,13 @@ test('a picture that can’t be read is told with the reason, and the others are
   expect(pending()).toEqual(['a.png 1.png', 'b.png 2.png'])
 })
 
+test.each(['pick', 'drop'] as const)('a document comes in beside a damaged picture: %s', async (way) => {
+  const { attachments, settings } = await open()
+  const cut = new File([], 'cut.png', { type: 'image/png' })
+  await expect(attachments[way]([cut, pdf])).rejects.toThrow()
+  expect(settings.ragList.map(({ filename }) => filename)).toEqual(['Lease.PDF'])
+})
+
 test('of two choices of pictures the later one stays, however long the first takes', async () => {
   const { attachments, pending, host } = await open()
   const slow = Promise.withResolvers<string>()

@@ -84,10 +84,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   async function pick(files: File[]): Promise<void> {
     if (files.length === 0) return
     if (isAgent.value) return void (await (await whenThere('agentMode')).attachFiles(files))
-    const { images, audio, documents } = takeWhatFits(sortFiles(files))
-    await attachImages(images)
-    await attachClips(audio)
-    await addDocuments(await filePaths(documents))
+    await attach(takeWhatFits(sortFiles(files)), async (documents) => addDocuments(await filePaths(documents)))
   }
 
   async function drop(files: File[]): Promise<void> {
@@ -102,10 +99,7 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
       const names = sorted.others.map(({ name }) => name)
       toast.error(noDocuments('RAG_UPLOAD_TYPE_ERROR', names))
     }
-    const { images, audio, documents } = takeWhatFits(sorted)
-    await attachImages(images)
-    await attachClips(audio)
-    await addDropped(documents)
+    await attach(takeWhatFits(sorted), addDropped)
   }
 
   /** Answers whether there was something to attach; the rest of a paste is for the field. */
@@ -128,6 +122,19 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
       // Other modes know neither clips nor documents.
       audio: isChat.value ? keep(audio, canAttachAudio.value, t('PROMPT_ATTACH_NO_AUDIO')) : [],
       documents: isChat.value ? keep(documents, canAttachDocuments.value, t('PROMPT_ATTACH_NO_DOCUMENTS')) : [],
+    }
+  }
+
+  /** A picture that is refused keeps nothing else out. */
+  async function attach(
+    { images, audio, documents }: Omit<SortedFiles, 'others'>,
+    add: (documents: File[]) => Promise<void>,
+  ): Promise<void> {
+    try {
+      await attachImages(images)
+    } finally {
+      await attachClips(audio)
+      await add(documents)
     }
   }
 
