@@ -7,6 +7,7 @@ import { freshWindow } from '../../testing/freshWindow.ts'
 import type { FakeHostApi } from '../../testing/hostApi.ts'
 import { prepareKokoroText, synthesizeSpeech } from './speechClient.ts'
 import { transcribeAudio } from './transcriptionClient.ts'
+import { upload } from './upload.ts'
 import { isWav } from './wav.ts'
 
 let host: FakeHostApi
@@ -137,6 +138,16 @@ test('a long recording goes in pieces, and comes whole', async () => {
     'Bearer secret',
   ])
   expect([Math.max(...pieces.map(({ length }) => length)), ask.mock.calls]).toEqual([2 * 1024 * 1024, []])
+})
+
+test('a long recording that is stopped before it goes out stays here', async () => {
+  const stop = new AbortController()
+  const body = new FormData()
+  body.append('file', new Blob([hum({ seconds: 150 })]))
+  const sending = upload('http://127.0.0.1:8080/v1/audio/transcriptions', { body, signal: stop.signal })
+  stop.abort()
+  await expect(sending).rejects.toThrow('aborted')
+  expect(host.callsOf('uploads:start')).toEqual([])
 })
 
 test('a server elsewhere is asked by the main process, which needs no leave to send a key', async () => {

@@ -19,10 +19,11 @@ const PIECE = 2 * 1024 * 1024
 export async function upload(url: string, request: FormRequest): Promise<Response> {
   const { headers, body, signal } = request
   if (sizeOf(body) <= PIECE && isLoopbackUrl(url)) return fetch(url, { method: 'POST', ...request })
-  signal?.throwIfAborted()
   const encoded = new Response(body)
   const type = encoded.headers.get('content-type') ?? ''
   const content = await encoded.blob()
+  // Packing a long recording takes a while, in which the user may have stopped it.
+  signal?.throwIfAborted()
 
   const id = crypto.randomUUID()
   const stop = () => void hostApi.uploads.stop(id)
