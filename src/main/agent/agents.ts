@@ -68,7 +68,7 @@ export type Agents = ReturnType<typeof createAgents>
 
 export function createAgents({ events, userData, retrieval, chat, artifact, userWaits, ...deps }: AgentsDeps) {
   const { mediaUrlPath } = deps
-  const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'))
+  const visitor = createVisitorFolder(join(appDataFolder(), 'visitor'), log)
   const generatedMedia = createGeneratedMedia()
   const turnEnds = createTurnEnds(log)
   const windowTools = createWindowTools({ ...userWaits, questions: deps.questions })
