@@ -190,7 +190,8 @@ def _told(error: Exception) -> str:
     if isinstance(reason, SSLError):
         # Its number means something else elsewhere.
         return getattr(reason, 'verify_message', None) or reason.strerror or type(error).__name__
-    number = getattr(reason, 'errno', None)
+    # Where a firewall refuses, Python's number would mean damaged data to Windows.
+    number = getattr(reason, 'winerror', None) or getattr(reason, 'errno', None)
     return _meaning_of(number) if number and number > 0 else getattr(reason, 'strerror', None) or type(error).__name__
 
 

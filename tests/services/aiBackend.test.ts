@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type AddressInfo, type Server } from 'node:net'
@@ -6,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'v
 import { startHub, tokens, type FakeHub } from '../fakes/hub/hub.ts'
 import { readTree, temporaryFolder, writeTree } from '../fakes/tree.ts'
 import { aiBackendFolder, collect, startAiBackend, type AiBackend } from './startAiBackend.ts'
+import { withShared } from './startService.ts'
 
 const chat = 'maker/chat-GGUF/chat-Q4.gguf'
 const split = 'maker/split-GGUF/Q8/a-00001-of-00002.gguf'
@@ -235,6 +237,26 @@ test('says what is wrong with a certificate, and with a proxy', async () => {
   }
   expect(await whyNot(hub.url.replace('http', 'https'))).toContain('wrong version number')
   expect(await whyNot('https://hub.example', { https_proxy: `http://${addressOf(proxy)}` })).toContain('status 407')
+})
+
+test('says why Windows let nobody connect, for which Python has a number of its own', () => {
+  const program = `
+import errno, socket
+from types import SimpleNamespace
+import internet
+internet.sys = SimpleNamespace(platform='win32')
+internet.ctypes = SimpleNamespace(FormatError={10013: 'A firewall', errno.EACCES: 'The data is invalid'}.get)
+def refuse(*given):
+    error = PermissionError(errno.EACCES, 'refused')
+    error.winerror = 10013
+    raise error
+socket.socket.connect = refuse
+try:
+    internet.request('GET', 'http://127.0.0.1:1', {})
+except internet.NotSent as error:
+    print(error)`
+  const { stdout } = spawnSync('python3', ['-B', '-c', program], { env: withShared, encoding: 'utf8' })
+  expect(stdout.trim()).toBe('A firewall')
 })
 
 test('greets a hub that never answers for several models side by side, so that the user waits only once', async () => {
