@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
 import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
+import type { AgentModeModelConfig } from '../../../../common/types/agent.ts'
 import { createSpareTime, type InSpareTime } from '../../../kernel/orchestrator/spareTime.ts'
 import type { AgentModeDeps } from '../../agentMode.ts'
 import { answers, call, createAgentWorld } from '../../testing/agentWorld.ts'
@@ -144,6 +145,40 @@ test('what is unread at a session’s end is read after the next turn, and what 
   await next.run('!say ok', { capabilities, sessionId: 'three' })
   await expect.poll(next.orchestrator.turnQueueHolder).toBe(null)
   expect(generalNotes(first)).toBe('- Of one.\n')
+  await next.shutdownAgentMode()
+})
+
+test('a provider reads what was said to its own model, and never what stayed on this computer', async () => {
+  const read: [by: string, isOfThisComputer: boolean][] = []
+  const createModelFetch: AgentModeDeps['createModelFetch'] =
+    ({ backend }) =>
+    (request) => {
+      if (request.body.includes('You keep the memory')) read.push([backend, request.body.includes('Stay here')])
+      return fetch(`${server.baseUrl}/v1/chat/completions`, request)
+    }
+  const first = open(undefined, { createModelFetch })
+  for (let turn = 0; turn < 6; turn += 1) await first.run('Stay here', { capabilities })
+  await first.shutdownAgentMode()
+
+  const next = open(first.appData, { createModelFetch })
+  const modelConfig: AgentModeModelConfig = {
+    source: 'cloud',
+    model: 'large',
+    providerId: 'custom',
+    upstreamBaseUrl: server.baseUrl,
+    authStyle: 'none',
+    contextWindow: 32_768,
+  }
+  const steps = Array.from({ length: 9 }, () => call('search_sessions', { query: 'heron' }))
+  await next.run(answers(...steps, '!say ok'), { capabilities, sessionId: 'two', modelConfig })
+  await expect.poll(next.orchestrator.turnQueueHolder).toBe(null)
+  await next.run('Go on', { capabilities, sessionId: 'three' })
+  await expect
+    .poll(() => read)
+    .toEqual([
+      ['cloud', false],
+      ['llamaCPP', true],
+    ])
   await next.shutdownAgentMode()
 })
 

@@ -14,7 +14,7 @@ import { textResult, type AgentTool } from '../../tools/agentTool.ts'
 import type { AgentCapability, CapabilityHost } from '../capability.ts'
 import { readLearnedSkills } from './learnedSkills.ts'
 import { createMemoryNotes, noteSubjects, type MemoryNotes, type NoteSubject } from './notes.ts'
-import { createReading, type ReadingDeps } from './reading.ts'
+import { createReading, providerOf, type ReadingDeps } from './reading.ts'
 import { createReviewer } from './review.ts'
 import { openSessionIndex, type SessionHit, type SessionIndex } from './sessionIndex.ts'
 import { createUnreadSessions } from './unreadSessions.ts'
@@ -95,7 +95,8 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, rea
     return { systemPrompt: `${systemPrompt}\n\n${remembered}` }
   })
   api.on('agent_end', ({ messages }, { model }) => {
-    unread.add(file, host.workspaceDir, messages.filter(({ role }) => role === 'assistant').length)
+    const answers = messages.filter(({ role }) => role === 'assistant').length
+    unread.add(file, { workspaceDir: host.workspaceDir, answers, provider: providerOf(host) })
     const last = messages.at(-1)
     if (last?.role !== 'assistant' || last.stopReason !== 'stop') return
     // The turn doesn't wait for it.

@@ -49,10 +49,11 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
       needsGpu: host.chatModel?.backend !== 'cloud',
       work: 'summary' as const,
     }
+    const provider = providerOf(host)
     try {
-      if (!createUnreadSessions(host.agentDir).next(needed)) return
+      if (!createUnreadSessions(host.agentDir).next(needed, provider)) return
       await inSpareTime(request, signal, async (wanted) => {
-        const session = createUnreadSessions(host.agentDir).next(needed)
+        const session = createUnreadSessions(host.agentDir).next(needed, provider)
         const stop = AbortSignal.any([signal, wanted])
         if (!session || stop.aborted) return
         await whileShown(shown, host.sessionId, labelled('doing/remember'), () => read(session, reader, stop))
@@ -96,4 +97,9 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
   }
 
   return { readNext }
+}
+
+/** Nothing for a model on this computer. */
+export function providerOf({ chatModel }: CapabilityHost): string | undefined {
+  return chatModel?.cloud?.upstreamBaseUrl
 }

@@ -14,6 +14,8 @@ const UnreadSchema = z.object({
   answers: z.number(),
   /** The last entry of the file that was read. */
   lastRead: z.string().optional(),
+  /** The address of the cloud provider that knows the session already; none when its model runs on this computer. */
+  provider: z.string().optional(),
 })
 const StoreSchema = z.record(z.string(), UnreadSchema)
 
@@ -38,15 +40,18 @@ export function createUnreadSessions(agentDir: string) {
   }
 
   return {
-    add(file: string, workspaceDir: string, answers: number) {
-      write(file, { workspaceDir, answers: (read()[file]?.answers ?? 0) + answers })
+    add(file: string, { workspaceDir, answers, provider }: z.infer<typeof UnreadSchema>) {
+      write(file, { workspaceDir, answers: (read()[file]?.answers ?? 0) + answers, provider })
     },
     markRead: ({ file, workspaceDir }: UnreadSession, lastRead: string, answers: number) =>
       write(file, { workspaceDir, answers, lastRead }),
-    /** One that has as many unread answers as it needs to be worth reading. */
-    next(needed: (file: string) => number): UnreadSession | undefined {
+    /** One that has as many unread answers as it needs to be worth reading. A provider gets only what it knows already. */
+    next(needed: (file: string) => number, reader?: string): UnreadSession | undefined {
       const sessions = Object.entries(read()).map(([file, unread]) => ({ file, ...unread }))
-      return sessions.find(({ file, answers }) => answers >= needed(file) && existsSync(file))
+      return sessions.find(
+        ({ file, answers, provider }) =>
+          answers >= needed(file) && (reader === undefined || provider === reader) && existsSync(file),
+      )
     },
   }
 }
