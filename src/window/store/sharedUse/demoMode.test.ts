@@ -58,6 +58,14 @@ async function open(changes: Partial<DemoModeSettings> = {}, answers: Answers = 
   return { host, demoMode }
 }
 
+/** With what the last one has left in the session. */
+function openNextPage(changes: Partial<DemoModeSettings>) {
+  const left = Object.entries(sessionStorage)
+  const opening = open(changes)
+  for (const [name, text] of left) sessionStorage.setItem(name, text)
+  return opening
+}
+
 const locked = {
   promptLocked: false,
   guidance: true,
@@ -179,10 +187,7 @@ test('a visitor who walked away from a page that has crashed since is asked on t
   await open(station)
   await vi.advanceTimersByTimeAsync(2000)
   dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown'), 'isTrusted', { value: true }))
-  const left = Object.entries(sessionStorage)
-  const opening = open(station)
-  for (const [name, text] of left) sessionStorage.setItem(name, text)
-  const { demoMode } = await opening
+  const { demoMode } = await openNextPage(station)
   await vi.advanceTimersByTimeAsync(32_000)
   expect(demoMode.showResetDialog).toBe(true)
 })
@@ -213,6 +218,16 @@ test('a reset clears what the visitor left before the page starts again', async 
   emptied.resolve({ success: true })
   await done
   expect([reload.mock.calls.length, sessionStorage.length]).toEqual([1, 0])
+})
+
+test('a reset that could not clear what the visitor left is tried again, though nobody touches the station', async () => {
+  const station = { isDemoModeEnabled: true, demoModeResetInSeconds: 30 }
+  const { demoMode } = await open(station, { 'demoMode:enter': () => ({ success: false, error: 'An agent goes on' }) })
+  await demoMode.resetDemo()
+  expect(reload).toHaveBeenCalledOnce()
+  const next = await openNextPage(station)
+  await vi.advanceTimersByTimeAsync(32_000)
+  expect(next.demoMode.showResetDialog).toBe(true)
 })
 
 test('a station that keeps its data keeps no half-written prompt', async () => {

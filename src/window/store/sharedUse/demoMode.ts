@@ -25,7 +25,7 @@ import { useErrors } from '../errors.ts'
 import { applyDemoModeExplicitDefaults } from './demoDefaults.ts'
 import { setUpFirstTimeHelp } from './firstTimeHelp.ts'
 import { FALLBACK_SAMPLE_PROMPTS, inUsersLanguage } from './samplePrompts.ts'
-import { watchVisitor } from './visitorWatch.ts'
+import { noteVisitor, watchVisitor } from './visitorWatch.ts'
 
 const RELOAD_AFTER_MS = 1000
 const ASK_AGAIN_MS = 1000
@@ -127,6 +127,8 @@ export const useDemoMode = defineStore('demoMode', () => {
     return null
   }
 
+  const enter = () => succeeds(() => hostApi.demoMode.enter(), 'demo-mode/enter-failed', 'DEMO_MODE_ENTER_FAILED')
+
   /** Answers whether it worked. Leaving takes the passcode along, since the main process asks for it too. */
   async function setEnabled(enable: boolean, entered?: string): Promise<boolean> {
     const isWatched = enabled.value && resetInSeconds.value !== null
@@ -135,7 +137,7 @@ export const useDemoMode = defineStore('demoMode', () => {
     showResetDialog.value = false
     storeNow()
     const done = enable
-      ? await succeeds(() => hostApi.demoMode.enter(), 'demo-mode/enter-failed', 'DEMO_MODE_ENTER_FAILED')
+      ? await enter()
       : await succeeds(() => hostApi.demoMode.leave(entered), 'demo-mode/leave-failed', 'DEMO_MODE_LEAVE_FAILED')
     if (done) {
       enabled.value = enable
@@ -163,12 +165,11 @@ export const useDemoMode = defineStore('demoMode', () => {
     const { closeQuestion } = useDialogStore()
     // Otherwise the next page asks it again.
     if (closeQuestion) hostApi.lifecycle.answerClose({ requestId: closeQuestion.requestId, answer: 'keep' })
-    try {
-      // Entering anew ends what still runs and empties the visitors' stores.
-      if (ephemeral.value) await hostApi.demoMode.enter()
-    } finally {
-      startAnew()
-    }
+    // Entering anew ends what still runs and empties the visitors' stores.
+    const isForgotten = !ephemeral.value || (await enter()) !== null
+    startAnew()
+    // Else the visitor's chats would stand there until the next one has touched them.
+    if (!isForgotten) noteVisitor()
   }
 
   let applying: Promise<void> | undefined

@@ -21,6 +21,11 @@ const USER_IDLE_THRESHOLD_MS = 5000
 /** Browsers end a longer one at once, and some write a huge number for "never". */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
+/** The station has something to reset, also after a reload. */
+export function noteVisitor(): void {
+  sessionStorage.setItem(TOUCHED, 'yes')
+}
+
 /** Answers what ends it. */
 export function watchVisitor({ resetInSeconds, isTalking, isAsking, onIdle }: VisitorWatchOptions): () => void {
   const listening = new AbortController()
@@ -34,7 +39,7 @@ export function watchVisitor({ resetInSeconds, isTalking, isAsking, onIdle }: Vi
     const touch = ({ isTrusted }: Event) => {
       if (!isTrusted || isTouched) return
       isTouched = true
-      sessionStorage.setItem(TOUCHED, 'yes')
+      noteVisitor()
     }
     addEventListener('click', touch, { signal, capture: true })
     addEventListener('keydown', touch, { signal, capture: true })
