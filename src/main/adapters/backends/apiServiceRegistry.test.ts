@@ -117,6 +117,15 @@ test('nobody waits for an engine that takes its time to say whether it is there'
   await expect.poll(() => quick.start).toHaveBeenCalled()
 })
 
+test("an engine that is switched off while it is asked whether it is there doesn't start", async () => {
+  const comfyUi = fakeService('comfyui-backend')
+  const registry = registryOf(comfyUi)
+  const starting = registry.startAllSetUpServices()
+  registry.setDisabledBackends(['comfyui-backend'])
+  await starting
+  expect(comfyUi.detectDevices).not.toHaveBeenCalled()
+})
+
 test('stops every service that may own a process, by its status or by its own account', async () => {
   const registry = registryOf(
     fakeService('ai-backend', 'running'),

@@ -107,11 +107,11 @@ export class ApiServiceRegistryImpl {
    * Settles when the starts are launched, not when they have ended. Each begins as soon as its service is known to be there: an
    * engine for speech may take half a minute to say so.
    */
-  async startAllSetUpServices(disabledBackends = this.#disabledBackends): Promise<void> {
+  async startAllSetUpServices(): Promise<void> {
     await this.leftoversGone()
     const begun = await Promise.all(
       this.#services.map(async (service) => {
-        if (!(await isProvisioned(service)) || this.#isKeptFromStart(service, disabledBackends)) return []
+        if (!(await isProvisioned(service)) || this.#isKeptFromStart(service)) return []
         this.#begin(service)
         return service.name
       }),
@@ -126,8 +126,8 @@ export class ApiServiceRegistryImpl {
     )
   }
 
-  #isKeptFromStart({ name, setUpInProgress }: ApiService, disabledBackends: BackendServiceName[]): boolean {
-    const obstacle = disabledBackends.includes(name)
+  #isKeptFromStart({ name, setUpInProgress }: ApiService): boolean {
+    const obstacle = this.#disabledBackends.includes(name)
       ? 'disabled by the user'
       : setUpInProgress
         ? 'an installation is in progress'
