@@ -3,7 +3,7 @@ import { request } from 'node:http'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { commonFolder } from '../../../../tests/fakes/tree.ts'
-import { openBrowserPage } from '../../../shell/browser/browserPage.ts'
+import { openBrowserPage, type BrowserPage } from '../../../shell/browser/browserPage.ts'
 import { createPreview, type Preview } from './preview.ts'
 import { pathOnPreviewServer, startPreviewServer, type PreviewServer } from './previewServer.ts'
 import { formatProbeReport, injectProbe, probeReportSchema } from './probe.ts'
@@ -205,6 +205,24 @@ describe('the browser', () => {
     const stopped = act('eval', { script: 'while (true) {}' }, AbortSignal.timeout(300))
     await expect(stopped).rejects.toThrow()
     expect(await act('console')).toBe('<no console messages>')
+  })
+
+  test('after a crash two questions at once get one new page', async () => {
+    const pages: BrowserPage[] = []
+    const other = createPreview({
+      log,
+      async openPage(options) {
+        const page = await openBrowserPage(options)
+        pages.push(page)
+        return page
+      },
+    })
+    const look = () => other.runBrowserAction('s', folder, { action: 'console' })
+    await look()
+    await pages[0].close()
+    await Promise.all([look(), look()])
+    await Promise.all(pages.map((page) => page.close()))
+    expect(pages.length).toBe(2)
   })
 
   test('a game rests while nobody looks at it, and goes on where it was', async () => {

@@ -69,7 +69,12 @@ export function createPreviewBrowser({ log, openPage = openBrowserPage, limits }
 
   async function sessionOf(id: string): Promise<Session> {
     const known = sessions.get(id)
-    if (known && !(await known.page).isClosed) return known
+    if (known) {
+      if (!(await known.page).isClosed) return known
+      forget(id, known)
+      // Another question may have opened a new one meanwhile.
+      return sessionOf(id)
+    }
     const lines: string[] = []
     const page = openPage({
       size: { width: 1280, height: 800 },
