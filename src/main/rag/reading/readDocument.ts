@@ -71,7 +71,7 @@ function withoutScannersLine(pages: string[]): string[] {
     (text) => text,
   )
   const [line] = [...lines.keys()].filter(
-    (text) => text && text.length < LONGEST_SCANNERS_LINE && lines.get(text)!.length > Math.max(1, pages.length / 2),
+    (text) => text && text.length < LONGEST_SCANNERS_LINE && lines.get(text)!.length > Math.max(2, pages.length / 2),
   )
   return line ? pages.map((page) => (page.trim() === line ? '' : page)) : pages
 }
