@@ -54,3 +54,11 @@ test('whoever reads on after the user has closed the browser finds the page agai
   await browser.interact({ action: 'scroll' }, undefined, 'chat')
   expect(pages.map(({ url }) => url)).toEqual(['https://example.com/long', 'https://example.com/long'])
 })
+
+test('after the browser was closed, two who want it at once share the new one', async () => {
+  const { browser, pages } = openBrowser()
+  await browser.readPage()
+  await browser.close()
+  await Promise.all([browser.show(), browser.show()])
+  expect([pages.length, browser.getState().isVisible]).toEqual([2, true])
+})

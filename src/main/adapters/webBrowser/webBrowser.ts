@@ -91,6 +91,8 @@ export function createWebBrowser(deps: WebBrowserDeps) {
   async function livePage(): Promise<BrowserPage> {
     if (isEnding) throw new Error('The application is closing')
     if (page?.isClosed) opened = undefined
+    // Who comes while the next one opens must not take it for the closed one.
+    if (!opened) page = undefined
     opened ??= openPage({
       size: { width: 1280, height: 900 },
       title: 'Zembrix — Web Browser',
