@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
@@ -89,6 +89,21 @@ test('a damaged index of earlier sessions is made anew', async () => {
   const search = answers(call('search_sessions', { query: 'heron' }), '!say ok')
   const { results } = await world.run(search, { capabilities, sessionId: 'zmbx-agent-2' })
   expect(results).toEqual([expect.stringContaining('The heron flies.')])
+  await world.shutdownAgentMode()
+})
+
+test('earlier sessions are found again as soon as nobody holds their index any more', async () => {
+  const world = open()
+  await world.run('!say The heron flies.', { capabilities })
+  const index = join(world.appData, 'pi/agent/memory/sessions.db')
+  mkdirSync(index)
+  const search = async () => {
+    const prompt = answers(call('search_sessions', { query: 'heron' }), '!say ok')
+    return (await world.run(prompt, { capabilities, sessionId: 'zmbx-agent-2' })).results
+  }
+  expect(await search()).toEqual([expect.stringContaining('unable to open')])
+  rmdirSync(index)
+  expect(await search()).toEqual([expect.stringContaining('The heron flies.')])
   await world.shutdownAgentMode()
 })
 

@@ -82,7 +82,11 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, rea
   let file = ''
 
   async function sessions(): Promise<SessionIndex> {
-    sessionIndex ??= openSessionIndex(host.agentDir)
+    sessionIndex ??= openSessionIndex(host.agentDir).catch((error: unknown) => {
+      // Another program may hold its file for a moment.
+      sessionIndex = undefined
+      throw error
+    })
     const index = await sessionIndex
     await index.update()
     return index
