@@ -22,8 +22,8 @@ const places =
     ? ['src/shell', 'src/main/adapters', 'src/main/kernel', 'src/main/models', 'src/main/persist', SET_UP]
     : ['src/main', 'src/shell', 'tests/services', SET_UP]
 const REPORTERS = ['--reporter=default', '--reporter=scripts/testReport.ts', '--outputFile=C:/results.json']
-/** Starting a program takes long there. */
-const PATIENCE = '--testTimeout=90000'
+/** Starting a program takes long there, and of some hundred one isn't started at all: "spawn UNKNOWN". */
+const PATIENCE = ['--testTimeout=90000', '--retry=1']
 
 if ((await run('prepare')) === 0) {
   rmSync(report, { force: true })
@@ -37,7 +37,7 @@ function withoutExcluded(): string[] {
   const lists = Object.values(excluded)
   const names = lists.flatMap(({ tests = [] }) => tests).map((name) => name.replace(/\W/g, '.'))
   const files = lists.flatMap(({ files: paths = [] }) => paths).map((path) => `--exclude=${path}`)
-  return [...files, `--testNamePattern=^(?!.*(${names.join('|')}))`, PATIENCE]
+  return [...files, `--testNamePattern=^(?!.*(${names.join('|')}))`, ...PATIENCE]
 }
 
 async function run(...args: string[]): Promise<number> {

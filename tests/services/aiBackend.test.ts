@@ -250,6 +250,7 @@ def refuse(*given):
     error = PermissionError(errno.EACCES, 'refused')
     error.winerror = 10013
     raise error
+internet.event_loop()  # On Windows, its own two ends connect with each other.
 socket.socket.connect = refuse
 try:
     internet.request('GET', 'http://127.0.0.1:1', {})
