@@ -39,7 +39,7 @@ test('names what was downloaded as the hub does', async () => {
   const embedding = { downloaded: true, type: 'embedding', default: false }
   expect({
     gguf: (await scanGGUFLLMModels(paths, log)).sort(),
-    karvex: scanKarvexModels(paths),
+    karvex: await scanKarvexModels(paths),
     embedding: await scanEmbedding(paths, log),
     comfy: await scanComfyUIModels(paths, 'checkpoints', log),
     none: await scanComfyUIModels(paths, 'constructor', log),
@@ -170,7 +170,7 @@ test('an unfinished download is no model', async () => {
   const { paths } = modelFolders(Object.fromEntries(places.map((place) => [`${place}/${folder}/half.gguf`, ''])))
   expect([
     await scanGGUFLLMModels(paths, log),
-    scanKarvexModels(paths),
+    await scanKarvexModels(paths),
     await scanEmbedding(paths, log),
     await scanComfyUIModels(paths, 'checkpoints', log),
     (await scanModelLibrary(paths, log)).models,

@@ -3,6 +3,7 @@
  * use them and give the event loop a turn every few milliseconds.
  */
 import { existsSync, lstatSync, mkdirSync, readdirSync, type Dirent } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { isAbsolute, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../common/lib/models/modelLibrary.ts'
@@ -29,6 +30,11 @@ class Pace {
   }
 }
 
+/** The disk of a models' folder may be asleep: until it has woken up, the quick calls would hold up everybody. */
+async function wake(folder: string | undefined): Promise<void> {
+  if (folder) await readdir(folder).catch(() => {})
+}
+
 async function namesOf(found: Iterable<FolderEntry>, counts: (entry: Dirent) => boolean): Promise<string[]> {
   const pace = new Pace()
   const names = new Set<string>()
@@ -45,6 +51,7 @@ export async function scanGGUFLLMModels({ ggufLLM }: ModelPaths, log: Pick<Log, 
 }
 
 async function scanGgufFolder(folder: string, log: Pick<Log, 'warn'>): Promise<string[]> {
+  await wake(folder)
   if (!ensureFolder(folder)) return []
   const found = entriesBelowAndLinked(folder, noteUnreadable(log))
   const isModelFile = (entry: Dirent) => entry.name.endsWith('.gguf') && !entry.isDirectory() && !isLaterShard(entry)
@@ -53,7 +60,8 @@ async function scanGgufFolder(folder: string, log: Pick<Log, 'warn'>): Promise<s
 }
 
 /** Names of the model server's downloaded language models, one folder each. */
-export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
+export async function scanKarvexModels({ karvexLLM }: ModelPaths): Promise<string[]> {
+  await wake(karvexLLM)
   if (!ensureFolder(karvexLLM)) return []
   return [
     ...new Set(
@@ -67,6 +75,7 @@ export function scanKarvexModels({ karvexLLM }: ModelPaths): string[] {
 /** Embedding models: whole folders for the model server, GGUF files for llama.cpp. */
 export async function scanEmbedding({ embedding }: ModelPaths, log: Pick<Log, 'warn'>): Promise<DownloadedModel[]> {
   const karvex = join(embedding, 'karvex')
+  await wake(karvex)
   const names = {
     karvex: ensureFolder(karvex)
       ? readdirSync(karvex)
@@ -89,6 +98,7 @@ export async function scanEmbedding({ embedding }: ModelPaths, log: Pick<Log, 'w
 /** Weight files of one kind, relative to their folder and written as the operating system does. ComfyUI follows links, too. */
 export async function scanComfyUIModels(paths: ModelPaths, pathKey: string, log: Pick<Log, 'warn'>): Promise<string[]> {
   const folder = Object.hasOwn(paths, pathKey) ? paths[pathKey] : undefined
+  await wake(folder)
   if (!folder || !existsSync(folder)) return []
   const isWeightFile = (entry: Dirent) =>
     entry.isFile() || (entry.isSymbolicLink() && isFile(join(entry.parentPath, entry.name)))
@@ -107,6 +117,7 @@ export async function scanModelLibrary(paths: ModelPaths, log: Pick<Log, 'warn'>
   const failedPathKeys = new Set<string>()
   for (const target of MODEL_SCAN_TARGETS) {
     const folder = targetFolder(paths, target)
+    await wake(folder)
     if (!folder || !existsSync(folder)) continue
     try {
       for (const model of await scanTarget(folder, target, pace, log)) models.push(model)

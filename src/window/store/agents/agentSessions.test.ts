@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
 import type { Answers } from '../../testing/hostApi.ts'
+import { standIn } from '../../testing/standIns.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
+import { useModels } from '../models/models.ts'
 import { usePresetSwitching } from '../presets/presetSwitching.ts'
 import { toast } from '../toast.ts'
 import { openAgentWindow, settled, shown, type AgentWindowOptions } from './testing.ts'
@@ -365,6 +368,24 @@ test('what an agent has read leaves the page with its session, and comes back wi
     await agent.switchSession(id)
     expect(shown(agent), visit).toEqual(['user: Sort', 'assistant: Sorted.'])
   }
+})
+
+test('a prompt right after the start waits for the models, whose disk may be asleep', async () => {
+  const { agent, engine } = await open()
+  const disk = Promise.withResolvers<void>()
+  const known = [...useModels().models]
+  const models = reactive({ models: known.slice(0, 0), whenReady: () => disk.promise })
+  standIn({ models })
+  void agent.generate('Sort')
+  await settled()
+  const before = engine.turns.length
+  models.models = known
+  disk.resolve()
+  await settled()
+  expect([before, engine.turns]).toMatchObject([
+    0,
+    [{ config: { modelConfig: { model: 'own---small---small.gguf' } } }],
+  ])
 })
 
 test('a session whose model is gone waits for another one', async () => {

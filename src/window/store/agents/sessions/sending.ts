@@ -22,6 +22,7 @@ import { explain } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { useErrors } from '../../errors.ts'
+import { useModels } from '../../models/models.ts'
 import { usePresets } from '../../presets.ts'
 import { useAgentTasks } from '../agentTasks.ts'
 import { importAttachments, type WorkspaceAttachment } from '../attachments.ts'
@@ -120,8 +121,17 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
     await send(runtimes.open(id))
   }
 
+  /** Right after a start, when the models' disk sleeps, nothing knows yet which one was chosen. */
+  async function awaitModel(id: string, context: TurnContext): Promise<void> {
+    if (context.inference.inference.activeModel) return
+    await useModels().whenReady()
+    const later = context.stored ? storedContext(id, context.settings) : id === openSessionId.value && liveContext()
+    if (later) context.inference = later.inference
+  }
+
   /** Of a session that was sent; a new one takes what there is. Told where the settings are, and by the prompt bar. */
   async function findLiveProblems(id: string, context: TurnContext): Promise<SessionSettingsProblem[]> {
+    await awaitModel(id, context)
     await settings.loadMcpServersFor(context.capabilities)
     const isSent = (sessions.value[id]?.messages.length ?? 0) > 0
     if (!isSent || !usesSessionSettings(state.chatPresetNamed(context.presetName) ?? null)) return []
@@ -253,6 +263,7 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
     const own = isOpen ? settings.openSettings.value : options.settings
     const context = isLive ? liveContext() : storedContext(id, own)
     if (!context) return refuse('no-session', `No agent session ${id}.`)
+    if (!isLive) await awaitModel(id, context)
     const unusable = isLive ? await refuseLiveSettings(id, context) : await refuseStoredSettings(context)
     if (unusable) return unusable
     const folder = context.workspaceDir
