@@ -93,6 +93,18 @@ test.each<[string, Partial<TurnRetrievalDeps>, string[]]>([
   expect(told).toEqual(expected.map((warning) => warning.replace(failure, notice)))
 })
 
+test('a search whose server a picture has ended is made once more', async () => {
+  const servers = ['ended', 'http://server']
+  const { answer, warnings } = retrieve({
+    getEmbeddingServerUrl: () => servers.shift(),
+    async retrieveChunks({ backendBaseUrl }) {
+      if (backendBaseUrl === 'ended') throw new Error("The embedding server can't be reached.")
+      return [{ pageContent: 'Found', metadata: { source: '/a.txt' } }]
+    },
+  })
+  expect([(await answer).sourceText, warnings]).toEqual(['a.txt', []])
+})
+
 test('a stopped turn waits for nothing more', async () => {
   const abort = new AbortController()
   const { answer, warnings } = retrieve({ retrieveChunks: () => new Promise(() => {}) }, abort.signal)

@@ -60,6 +60,14 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
     return retrieveChunks(inquiry, caller)
   }
 
+  /** A picture that begins meanwhile ends the embedding server, which comes back for whoever asks. */
+  function findPatiently(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
+    return findPassages(request, caller).catch((error: unknown) => {
+      if (caller.signal?.aborted) throw error
+      return findPassages(request, caller)
+    })
+  }
+
   /** A long document takes minutes without a graphics card, and whoever waits sees how far it is. */
   async function showingReading<Result>(
     { conversationKey }: TurnSearch,
@@ -92,7 +100,7 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
   return async (request, systemPrompt, signal) => {
     try {
       const passages = await showingReading(request, (onReading) =>
-        abortable(findPassages(request, { signal, onReading }), signal, 'Stopped'),
+        abortable(findPatiently(request, { signal, onReading }), signal, 'Stopped'),
       )
       const documents = request.documentHashes.join()
       if (passages.length === 0 && !searched.has(documents)) reportNothingFound()

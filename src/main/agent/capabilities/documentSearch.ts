@@ -126,7 +126,15 @@ function searchTool(host: CapabilityHost, deps: DocumentSearchDeps): AgentTool {
       maxResults,
       useGroupRetrieval: false,
     }
-    const chunks = await abortable(deps.retrieveChunks(inquiry, { signal }), signal, CANCELLED)
+    const found = deps.retrieveChunks(inquiry, { signal }).catch(async (error: unknown) => {
+      if (signal?.aborted) throw error
+      // A media run may have begun meanwhile.
+      return deps.retrieveChunks(
+        { ...inquiry, backendBaseUrl: await deps.ensureEmbeddingServer(backend, model) },
+        { signal },
+      )
+    })
+    const chunks = await abortable(found, signal, CANCELLED)
     const tail = skipped.length > 0 ? `\n\nSkipped:\n${listOf(skipped)}` : ''
     if (chunks.length === 0) return `No passage matched the query.${tail}`
     const labels = new Map(candidates.map(({ path, label }) => [path, label]))
