@@ -125,6 +125,16 @@ test('files follow in order, a 3D model with its picture, which is enough when t
   ])
 })
 
+test('a file that is refused on the way is named, so that nobody sends again what has arrived', async () => {
+  for (const name of ['a.png', 'say.ogg']) writeFileSync(join(workspace, name), name)
+  world.refuse.push('voice')
+  const attachments = { workspaceDir: workspace, paths: ['a.png', 'say.ogg'] }
+  expect(await world.sendNotification('Look', { attachments })).toEqual({
+    delivered: false,
+    reason: 'too large (everything before say.ogg has arrived)',
+  })
+})
+
 test('one file that may not go keeps all of them back', async () => {
   const outside = temporaryFolder()
   writeFileSync(join(outside, 'x.png'), 'secret')

@@ -145,7 +145,7 @@ export function createNotifier(deps: NotifierDeps) {
       const sent = await channel.send(kind, message)
       if (sent.success) await record(kind, sent.ref, sessionId)
       else if (index > 0 && message.media?.kind === 'document') refused.push(`${message.media.filename}: ${sent.error}`)
-      else return { delivered: false, reason: sent.error }
+      else return { delivered: false, reason: index > 0 ? `${sent.error} ${arrivedBefore(message)}` : sent.error }
     }
     return { delivered: true, ...(refused.length > 0 && { fileNotSentReason: refused.join('; ') }) }
   }
@@ -275,6 +275,11 @@ export function createNotifier(deps: NotifierDeps) {
     noteAnswerTurn,
     startAutoNotifications,
   }
+}
+
+/** Whoever isn't told sends all of it again. */
+function arrivedBefore({ media }: ChannelMessage): string {
+  return `(everything before ${media?.filename} has arrived)`
 }
 
 /** Half an emoji would be refused. */
