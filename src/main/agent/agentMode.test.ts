@@ -309,6 +309,22 @@ test('an answer that fills the context to the brim is begun again with more room
   await small.stop()
 })
 
+test('a file that fills the context also after more room was made is written in pieces', async () => {
+  const small = await startLlamaServer({}, ['--ctx-size', '8192'])
+  const world = createAgentWorld({ server: () => small.baseUrl })
+  const modelConfig = { ...world.configOf().modelConfig, baseUrl: small.baseUrl, contextWindow: 8192 }
+  const steps = [
+    call('write', { path: 'a.txt', content: 'x'.repeat(60_000) }),
+    call('write', { path: 'a.txt', content: 'x' }),
+  ]
+  const told = await world.run(`${'word '.repeat(3600)}\n${answers(...steps, '!say Done.')}`, { modelConfig })
+  expect(told).toMatchObject({ text: 'Done.', errors: [] })
+  expect(told.results).toContainEqual(expect.stringContaining('can be written in several smaller pieces'))
+  expect(readFileSync(join(world.workspace, 'a.txt'), 'utf8')).toBe('x')
+  await world.shutdownAgentMode()
+  await small.stop()
+})
+
 test('an answer for which the context has no room at all ends with the reason, in words that the window knows', async () => {
   const small = await startLlamaServer({}, ['--ctx-size', '8192'])
   const world = createAgentWorld({ server: () => small.baseUrl })

@@ -62,6 +62,8 @@ const BROKEN_OFF_TEXTS = [ENGLISH['answer/connection-lost'], ENGLISH['answer/bro
 const MOST_CUTS = 6
 /** Servers keep some tokens for themselves. */
 const FULL = 0.98
+/** With less room than this for an answer, no piece of a file is worth writing. */
+const PIECE = 1 / 4
 
 export type ModelCalls = ReturnType<typeof createModelCalls>
 
@@ -123,7 +125,7 @@ export function createModelCalls({
       const message = await result()
       if (isSummary) return judgeSummary(message, excerptOf(context, model.contextWindow), settings.measure.isFull())
       if (isTooLong(message)) for (const prompt of tooLongPrompts(messages)) refused.add(prompt.timestamp)
-      const judged = judgeStep(message, model.contextWindow)
+      const judged = judgeStep(message, model.contextWindow, settings.measure.isFull())
       const isFull = judged.errorMessage?.startsWith(CONTEXT_FULL) ?? false
       settings.measure.learn({ ...context, messages }, promptTokensOf(message), isFull)
       return judged
@@ -223,14 +225,17 @@ function excerptOf({ messages }: Context, contextWindow: number): string | undef
 
 /**
  * An answer that ended because the context was full would end there again and again. The runtime summarises the
- * conversation and asks anew, once it reads that there is no room.
+ * conversation and asks anew, once it reads that there is no room. A call that fills it even then is too long itself: it stays
+ * as it is, cut off, and the model hears that it can write a file in pieces.
  */
-function judgeStep(message: AssistantMessage, contextWindow: number): AssistantMessage {
+function judgeStep(message: AssistantMessage, contextWindow: number, wasFull: boolean): AssistantMessage {
   if (isTooLong(message)) return failed(message, `${CONTEXT_FULL} (${message.errorMessage})`)
   if (BROKEN_OFF_TEXTS.some((text) => message.errorMessage?.includes(text))) return failed(message, BROKEN_OFF)
   const { input, cacheRead, output } = message.usage
   const tokens = input + cacheRead + output
   if (message.stopReason !== 'length' || tokens < contextWindow * FULL) return message
+  const isCall = message.content.some(({ type }) => type === 'toolCall')
+  if (wasFull && isCall && output > contextWindow * PIECE) return message
   const needed = Math.max(tokens, contextWindow)
   return failed(message, `${CONTEXT_FULL} (The prompt has ${needed} tokens, the model takes at most ${contextWindow}.)`)
 }

@@ -97,7 +97,10 @@ test('notices stand apart, and what says nothing is left out', () => {
   expect(translate([], (translator) => translator.finish({})).types).toEqual(['start', 'finish'])
 })
 
-test('a reply that broke off and is asked for again is marked with all its parts', () => {
+test.each([
+  ['broke off', { type: 'auto_retry_start' }],
+  ['had no room in the context', { type: 'compaction_end', willRetry: true }],
+])('a reply that %s and is asked for again is marked with all its parts', (_why, again) => {
   const broken = [
     start,
     said('text_delta', { delta: 'Half' }),
@@ -106,7 +109,7 @@ test('a reply that broke off and is asked for again is marked with all its parts
       partial: { content: [{}, { type: 'toolCall', id: 'c', name: 'write' }] },
     }),
     end,
-    { type: 'auto_retry_start' },
+    again,
   ]
   const { chunks } = translate([start, said('text_delta', { delta: 'First' }), end, ...broken, ...broken.slice(0, 2)])
   expect(chunks.filter(({ type }) => type === 'message-metadata')).toEqual([

@@ -93,6 +93,7 @@ export function createStreamTranslator({ onToolProgress, now = Date.now, ...opti
         isCompacting = true
         return
       case 'compaction_end':
+        if (event.willRetry) abandonReply()
         // After a prompt that was too long, the runtime tells with the next one of a failure, and has tried nothing.
         if (isCompacting) showCompaction(event)
         isCompacting = false
