@@ -18,6 +18,8 @@ import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
 import { useDraft } from '../prompt/draft.ts'
+import { useAudioRecorder } from '../speech/audioRecorder.ts'
+import { useSpeechIO } from '../speech/speechIO.ts'
 import { toast } from '../toast.ts'
 import { trackModelDownload, type DownloadTexts } from './downloadMessages.ts'
 import { useHomeAgent } from './homeAgent.ts'
@@ -176,22 +178,29 @@ test('whoever waits at the phone for the turn of another is told so', async () =
   expect(said.filter((line) => line.includes('⏳'))).toHaveLength(1)
 })
 
-test('whoever writes at the computer keeps the window and their preset, and the phone is answered all the same', async () => {
-  const { hear, answer, said, conversations, engine, homeAgent } = await open()
-  const before = [conversations.activeKey, usePromptStore().currentMode, usePresets().activePresetName]
-  useDraft().text = 'Dear all,'
-  await hear('Is the oven off?')
-  await answer('It is.')
-  await hear('/history')
-  expect([conversations.activeKey, usePromptStore().currentMode, usePresets().activePresetName]).toEqual(before)
-  expect(engine.requests).toMatchObject([
-    { conversationKey: homeAgent.activeRemoteConversationKey, homeAgentDiagnostics: true },
-  ])
-  expect(said).toContain('reply: It is.')
-  useDraft().text = ''
-  await hear('And the light?')
-  expect(conversations.activeKey).toBe(homeAgent.activeRemoteConversationKey)
-})
+test.each([
+  ['writes', (isOn: boolean) => (useDraft().text = isOn ? 'Dear all,' : '')],
+  ['speaks', (isOn: boolean) => (useSpeechIO().isRecording = isOn)],
+  ['waits for his words', (isOn: boolean) => (useAudioRecorder().isTranscribing = isOn)],
+])(
+  'whoever %s at the computer keeps the window and their preset, and the phone is answered all the same',
+  async (_, work) => {
+    const { hear, answer, said, conversations, engine, homeAgent } = await open()
+    const before = [conversations.activeKey, usePromptStore().currentMode, usePresets().activePresetName]
+    work(true)
+    await hear('Is the oven off?')
+    await answer('It is.')
+    await hear('/history')
+    expect([conversations.activeKey, usePromptStore().currentMode, usePresets().activePresetName]).toEqual(before)
+    expect(engine.requests).toMatchObject([
+      { conversationKey: homeAgent.activeRemoteConversationKey, homeAgentDiagnostics: true },
+    ])
+    expect(said).toContain('reply: It is.')
+    work(false)
+    await hear('And the light?')
+    expect(conversations.activeKey).toBe(homeAgent.activeRemoteConversationKey)
+  },
+)
 
 test('nothing is asked while a channel is off, and what was said meanwhile does not run later', async () => {
   const { hear, engine, homeAgent, host, wait } = await open({ flags: { verified: true, enabled: false } })

@@ -15,6 +15,7 @@ import {
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../prompt.ts'
 import { useDraft } from '../prompt/draft.ts'
+import { useAudioRecorder } from '../speech/audioRecorder.ts'
 
 const SUMMARY_MESSAGES = 5
 
@@ -140,8 +141,13 @@ export function setUpThreads(storageKey: string) {
   }
 }
 
-/** With the window went their words: the prompt goes along into whatever is shown, and Enter would send it there. */
+/**
+ * With the window went their words: the prompt goes along into whatever is shown, and Enter would send it there. A recording ends
+ * with the button that would stop it.
+ */
 export function isSomebodyWriting(): boolean {
+  const { isRecording, isTranscribing } = useAudioRecorder()
+  if (isRecording || isTranscribing) return true
   const field = document.activeElement
   const isText =
     field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null)
