@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { DOCUMENT_NOT_STORED, type IndexedDocument } from '../../../../common/types/rag.ts'
+import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { openChatWindow, type ChatWindowOptions } from '../testing.ts'
 
@@ -84,6 +85,36 @@ test('a document that takes its time lands in the conversation it was added to',
   finish(indexed('a', { isChecked: true }))
   expect(await adding).toMatchObject({ hash: 'a', isChecked: true })
   expect([checked(), conversations.getThreadRagHashes(first)]).toEqual([[], ['a']])
+})
+
+test('a document is read ahead as soon as it is listed, with its groups', async () => {
+  const groups = { mergedGroups: [{ groupId: 'g', startChunkIdx: 0, endChunkIdx: 0 }] }
+  const { host, chat, backends } = await open([], {
+    presets: [chatPreset('Reader', { enableRAG: true, supportsTrevaneKmRag: true })],
+    services: [service('llamacpp-backend', { llamaCppTrevaneArtifactReady: true })],
+    answers: {
+      addDocumentToRAGList: async ({ filename }) => indexed(filename, groups),
+      ensureEmbeddingServerReady: () => ({ success: true }),
+      warmupKVCacheForDocument: () => ({ success: true }),
+    },
+  })
+  backends.llamaCppBuildVariant = 'ssd-offload'
+  chat.ragMode = 'trevaneKm'
+  await chat.addDocumentToRagList(file('a'))
+  await expect
+    .poll(() => host.callsOf('warmupKVCacheForDocument').map(([{ groups: read }]) => read))
+    .toEqual([[{ groupId: 'g', content: 'a' }]])
+})
+
+test('a document is read on as long as a conversation searches it', async () => {
+  const { host, chat, conversations, show } = await open([indexed('a'), indexed('b')])
+  const first = conversations.activeKey
+  chat.checkAllFiles()
+  await show(conversations.createConversation())
+  chat.updateFileCheckStatus('a', true)
+  await show(first)
+  chat.uncheckAllFiles()
+  expect(host.callsOf('stopReadingEarly')).toEqual([[['b']]])
 })
 
 test("a file that is there already isn't added again, but can gain its groups and its mark", async () => {

@@ -54,11 +54,12 @@ export function setUpDocuments({ inference }: LiveSettings) {
     const before = conversations.getThreadRagHashes(conversationKey)
     const chosen = new Set(before)
     change(chosen)
-    const left = before.filter((hash) => !chosen.has(hash))
-    if (left.length > 0) hostApi.stopReadingEarly(left)
     const inOrder = documents.value.flatMap(({ hash }) => (chosen.delete(hash) ? [hash] : []))
     // What is left over may be a document whose list couldn't be read this time.
     conversations.setThreadRagHashes(conversationKey, [...chosen, ...inOrder])
+    const searched = new Set(Object.keys(conversations.conversationRagSelection).flatMap(checkedHashes))
+    const left = before.filter((hash) => !searched.has(hash))
+    if (left.length > 0) hostApi.stopReadingEarly(left)
   }
 
   function replaceDocument(next: IndexedDocument): void {
@@ -69,13 +70,19 @@ export function setUpDocuments({ inference }: LiveSettings) {
    * Answers the entry in the list. A file that is there already isn't added again. Indexing takes its time, and the user may
    * go on to another conversation meanwhile; of several files, the later ones are still for the first.
    */
-  async function addDocument(
+  function addDocument(
     document: DocumentToIndex,
     indexWithWarmup: IndexWithWarmup,
     conversationKey = conversations.activeKey,
   ): Promise<IndexedDocument> {
     const file: IndexedDocument = { splitDB: [], hash: '', ...document }
-    const indexed = await indexWithWarmup((config) => hostApi.addDocumentToRAGList(file, config))
+    // What is read ahead comes out of the list, so it has to be in there by then.
+    return indexWithWarmup(async (config) =>
+      addToList(await hostApi.addDocumentToRAGList(file, config), conversationKey),
+    )
+  }
+
+  async function addToList(indexed: IndexedDocument, conversationKey: string): Promise<IndexedDocument> {
     await preference.init()
     const known = documents.value.find(({ hash }) => hash === indexed.hash)
     const { splitDB, mergedGroups, mergedGroupsMeta } = indexed
