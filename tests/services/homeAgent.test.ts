@@ -437,8 +437,8 @@ test('Slack: commands, taps and files; strangers and the bot itself aren’t hea
   for (const mimetype of ['image/png', 'image/heic']) {
     slack.say('', slack.owner, { subtype: 'file_share', files: [{ ...slack.addFile('fox', 'fox'), mimetype }] })
   }
-  const halves = ['one', 'two'].map((name) => ({ ...slack.addFile(name, name), mimetype: 'audio/wav', size: 60e6 }))
-  slack.say('', slack.owner, { subtype: 'file_share', files: halves })
+  const files = [60e6, 60e6, 3].map((size) => ({ ...slack.addFile(`${size}`, `${size}`), mimetype: 'audio/wav', size }))
+  slack.say('', slack.owner, { subtype: 'file_share', files })
   expect(await collect(service, 'slack', 6)).toMatchObject([
     { text: 'to all', reply_to: '1.5' },
     { text: '/imggen a fox', channel: 'D0OWNER' },
@@ -447,7 +447,7 @@ test('Slack: commands, taps and files; strangers and the bot itself aren’t hea
       text: '[image]',
       images: [{ mime, data_base64: Buffer.from('fox').toString('base64') }],
     })),
-    { refused: expect.stringContaining('up to 100 MB') as string },
+    { refused: expect.stringContaining('up to 100 MB') as string, audio: [{}, {}] },
   ])
 })
 

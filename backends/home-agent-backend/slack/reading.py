@@ -80,10 +80,11 @@ def to_message(said: dict[str, Any], conversation: str, download: Callable[[str]
         if not kind:
             message.update(UNREADABLE)
             continue
-        room -= file.get('size') or 0
-        if room < 0:
+        size = file.get('size') or 0
+        if size > room:
             message.update(too_large(f'{MOST_MEGABYTES} MB'))
             continue
+        room -= size
         try:
             content = {'mime': mime, 'data_base64': b64encode(download(file['url_private_download'])).decode()}
         except (SlackError, Busy, OSError, KeyError, TypeError):

@@ -247,11 +247,14 @@ test('a token that was withdrawn since its test is told once, and shows until it
   expect(homeAgent.problems).toEqual({ telegram: expect.stringContaining('same Telegram bot') })
 })
 
-test('what the service could not read is told in the window’s words', async () => {
+test('what the service could not read is told in the window’s words, and takes nothing else with it', async () => {
   const { hear, said } = await open()
   const coded = { code: 'channel/file-too-large', values: { size: '20 MB' } } as const
-  await hear({ refused: 'In English', coded })
-  expect(said).toEqual(['reply: That file is too large: I can read up to 20 MB.'])
+  const told = 'reply: That file is too large: I can read up to 20 MB.'
+  await hear({ text: 'What is it?', refused: 'In English', coded })
+  expect(said).toEqual([told])
+  await hear({ refused: 'In English', coded, images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
+  expect(said.slice(1)).toEqual([told, expect.stringContaining('does not support images')])
 })
 
 test('one message that fails takes no other with it', async () => {

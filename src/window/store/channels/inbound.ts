@@ -123,7 +123,9 @@ export function createInbound(options: InboundOptions) {
       const meta = originOf(message)
       if (await router.route(adapter, message, meta)) return
       if (message.refused) {
-        return void (await reply({ adapter, meta }, escapeHtml(say(message.coded, message.refused))))
+        await reply({ adapter, meta }, escapeHtml(say(message.coded, message.refused)))
+        // Of several files the others may be what it is about.
+        if (!message.images && !message.audio && !message.documents) return
       }
       // In line it would wait for the very answer that it is to end.
       if (CANCEL.test(message.text ?? '') && stopTurn(kind)) return
