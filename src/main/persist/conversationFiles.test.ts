@@ -447,6 +447,7 @@ test('an outline is kept until its conversation changes, and its words go with t
   const before = await history()
   const outlines = async () => Object.keys((await data.json('conversation-outlines/0.json')) ?? {})
   await expect.poll(outlines).toEqual(['1', '2', '3'])
+  const written = await data.text('conversation-outlines/0.json')
   // Nothing but its outline tells of it now.
   await data.put('conversations/1.json', '{')
   expect(await history()).toEqual(before)
@@ -455,4 +456,9 @@ test('an outline is kept until its conversation changes, and its words go with t
   await files.deleteConversation('3')
   await expect.poll(outlines).toEqual(['1'])
   expect(await history()).toEqual([(before || [])[0]])
+
+  // As after a kill between the two.
+  await data.put('conversation-outlines/0.json', written)
+  await history()
+  await expect.poll(outlines).toEqual(['1', '2'])
 })

@@ -139,7 +139,8 @@ export function createConversationFiles(deps: ConversationFileDeps) {
     const end = positionOf(id, index)
     const start = Math.max(0, end - LATER_SHARE)
     const entries = withoutDeleted(folder, index.threads.slice(start, end))
-    const found = await outlines.read(folder, entries, (missing) => makeOutlines(folder, missing))
+    const listed = new Set(index.threads.map((entry) => entry.id))
+    const found = await outlines.read(folder, entries, listed, (missing) => makeOutlines(folder, missing))
     return toShare(index, start, found)
   }
 

@@ -38,25 +38,34 @@ export function makeConversationOutlines(side: StoreSide) {
       .catch((error) => side.warn(`conversation outlines could not be written: ${error}`))
   }
 
-  async function readKept(saved: readonly Saved[]): Promise<Map<string, ConversationHydratedThread>> {
+  async function drop(id: string): Promise<void> {
+    await change(id, ({ [id]: outline, ...others }) => outline && others)
+  }
+
+  async function readKept(
+    saved: readonly Saved[],
+    listed: ReadonlySet<string>,
+  ): Promise<Map<string, ConversationHydratedThread>> {
     const wanted = new Set(saved.map(({ id }) => monthOf(id)))
     const found = await Promise.all(Array.from(wanted, (month) => months.read(fileOf(month))))
+    const kept = found.flatMap((month) => Object.values(outlinesIn(month)))
+    // A kill or a full disk may have kept it from going with its conversation.
+    for (const { thread } of kept) if (!listed.has(thread.id)) void drop(thread.id)
     const times = new Map(saved.map(({ id, updatedAt }) => [id, updatedAt]))
-    const upToDate = found
-      .flatMap((month) => Object.values(outlinesIn(month)))
-      .filter(({ updatedAt, thread }) => updatedAt === times.get(thread.id))
+    const upToDate = kept.filter(({ updatedAt, thread }) => updatedAt === times.get(thread.id))
     return new Map(upToDate.map(({ thread }) => [thread.id, thread]))
   }
 
   return {
-    /** In the order of the conversations. */
+    /** In the order of the conversations. `listed`: the ids of all that there are. */
     async read<Entry extends Saved>(
       folder: Place,
       saved: Entry[],
+      listed: ReadonlySet<string>,
       makeAnew: (missing: Entry[]) => Promise<ConversationHydratedThread[]>,
     ): Promise<ConversationHydratedThread[]> {
       if (folder.isDemo) return makeAnew(saved)
-      const found = await readKept(saved)
+      const found = await readKept(saved, listed)
       const missing = saved.filter(({ id }) => !found.has(id))
       for (const thread of await makeAnew(missing)) found.set(thread.id, thread)
       for (const { id, updatedAt } of missing) {
@@ -73,7 +82,7 @@ export function makeConversationOutlines(side: StoreSide) {
     async forget(folder: Place, id: string): Promise<void> {
       if (folder.isDemo || forgotten.has(id)) return
       forgotten.add(id)
-      await change(id, ({ [id]: outline, ...others }) => outline && others)
+      await drop(id)
     },
   }
 }
