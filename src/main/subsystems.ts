@@ -323,13 +323,15 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
     resumeUserDataWrites: userData.resumeWrites,
     async wipeDemoStores() {
       chat.keys.forgetVisitor()
-      await Promise.all([webBrowser.close(), agents.endAll(), mcp.stopAllMcpServers()])
-      // What somebody has copied, the next one could paste.
-      await Promise.allSettled([
-        userData.wipeDemo(),
-        backends.comfyUi()?.removeRunInputs(),
-        events.getKernelEventWindow()?.clearClipboard(),
-      ])
+      // Also when one of them doesn't end.
+      await Promise.all([webBrowser.close(), agents.endAll(), mcp.stopAllMcpServers()]).finally(() =>
+        Promise.allSettled([
+          userData.wipeDemo(),
+          backends.comfyUi()?.removeRunInputs(),
+          // What somebody has copied, the next one could paste.
+          events.getKernelEventWindow()?.clearClipboard(),
+        ]),
+      )
     },
     forgetVisitorSettings() {
       const { huggingfaceEndpoint } = settings

@@ -7,7 +7,7 @@ import { createDemoModeSwitch } from './demoModeSwitch.ts'
 function station(own: Partial<LocalSettings> = {}) {
   const settings = LocalSettingsSchema.parse(own)
   const happened: string[] = []
-  const trouble: { disk?: string; work?: string } = {}
+  const trouble: { disk?: string; work?: string; wipe?: string } = {}
   const note = (what: string) => void happened.push(`${what} ${settings.isDemoModeEnabled ? 'shared' : 'own'}`)
   const config = createDemoModeConfig({
     settings,
@@ -21,6 +21,7 @@ function station(own: Partial<LocalSettings> = {}) {
     await Promise.resolve()
     note(what)
     if (what === 'work ended' && trouble.work) throw new Error(trouble.work)
+    if (what === 'wiped' && trouble.wipe) throw new Error(trouble.wipe)
   }
   const demoMode = createDemoModeSwitch({
     settings,
@@ -66,6 +67,15 @@ test('leaving takes the Admin Passcode, and a wrong one disturbs nobody', async 
   ]
   expect([new Set(wrong.map(({ success }) => success)), since()]).toEqual([new Set([false]), []])
   expect([await demoMode.leaveDemoMode('open'), since()]).toEqual([
+    { success: true },
+    ['work ended shared', 'held shared', 'settings back shared', 'switched own', 'wiped own'],
+  ])
+})
+
+test('a rest of the visitor that can’t be wiped keeps nobody in, and their page from the owner’s data', async () => {
+  const { demoMode, since, trouble } = station({ isDemoModeEnabled: true })
+  trouble.wipe = 'EBUSY'
+  expect([await demoMode.leaveDemoMode(), since()]).toEqual([
     { success: true },
     ['work ended shared', 'held shared', 'settings back shared', 'switched own', 'wiped own'],
   ])

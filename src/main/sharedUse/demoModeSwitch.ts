@@ -8,6 +8,7 @@ import { verifyDemoPasscode } from '../../common/lib/sharedUse/passcode.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { DemoConfigSaveResult, DemoConfigUpdate } from '../../common/types/sharedUse.ts'
+import { appLoggerInstance as log } from '../observability/appLogger.ts'
 import type { DemoModeConfig } from './demoModeConfig.ts'
 
 export interface DemoModeSwitchDeps {
@@ -48,8 +49,9 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
       await data.holdUserDataWrites()
       if (wasEphemeral) data.forgetVisitorSettings()
       const [needsDocument, answer] = await flip()
-      if (needsDocument && (wasEphemeral || isEphemeralSession(settings))) await data.wipeDemoStores()
       if (!needsDocument) resume()
+      // The side has changed: whatever can't be wiped, the old document must not store anything on the new one.
+      else if (wasEphemeral || isEphemeralSession(settings)) await data.wipeDemoStores().catch(warnOfRest)
       return answer
     } catch (error) {
       resume()
@@ -115,4 +117,8 @@ export function createDemoModeSwitch({ settings, config, ...data }: DemoModeSwit
         resume()
       }),
   }
+}
+
+function warnOfRest(error: unknown) {
+  log.warn(`Something of a visitor stays: ${error}`, 'demo-mode')
 }
