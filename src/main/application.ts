@@ -143,6 +143,7 @@ export async function startApplication(
   })
   window.on('closed', quit.quitApp)
   window.on('pageDestroyed', sharedUse.documentGone)
+  window.on('pageDestroyed', () => machineSettings.pageGone())
   shell.onWorkAreaChanged((area) => fitToScreen(window, area))
 
   announce('loading app window')

@@ -88,9 +88,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
   }
   const startDrag = (path: string) => startFileDrag(path, join(externalResourcesDir(), 'cam.png'))
 
-  // A machine's policy may lock a computer that is still to be set up, which needs all of them.
-  const isSettingUp = areSettingsLocked(settings) && !settings.productMode
-  const isLocked = () => areSettingsLocked(settings) && !isSettingUp
+  const isLocked = () => areSettingsLocked(settings) && !machineSettings.isSettingUp
 
   registerAll(shell.ipc, isLocked, {
     invokes: {

@@ -241,9 +241,8 @@ test.each([
 })
 
 test('what a visitor changes lasts only as long as the visit', () => {
-  const { start, saved } = station({
-    'user.json': { isDemoModeEnabled: true, webSearchAddress: 'https://search.example' },
-  })
+  const own = { isDemoModeEnabled: true, productMode: 'studio', webSearchAddress: 'https://search.example' }
+  const { start, saved } = station({ 'user.json': own })
   const machine = start()
   const { settings } = machine
   const owners = structuredClone(settings)
@@ -252,5 +251,26 @@ test('what a visitor changes lasts only as long as the visit', () => {
   expect([settings.webSearchAddress, machine.persistLocalSettingsToDisk()]).toEqual(['https://visitor.example', true])
   machine.forgetVisitor({ isDemoModeEnabled: true })
   expect(settings).toEqual(owners)
-  expect(saved()).toEqual({ isDemoModeEnabled: true, webSearchAddress: 'https://search.example' })
+  expect(saved()).toEqual(own)
+})
+
+test('a computer that a policy makes a station of is set up once, and only then has visitors', () => {
+  const policy = (live: LocalSettings) => ({
+    applyEffectiveDemoConfig: () => void Object.assign(live, { isDemoModeEnabled: true }),
+    toUserSettingsFile: (settings: LocalSettings) => ({ ...settings, isDemoModeEnabled: false }),
+  })
+  const { start } = station({}, { sharedUse: policy })
+  const machine = start()
+  // A page that is loaded anew before anything was chosen begins again.
+  machine.pageGone()
+  machine.update({ productMode: 'essentials' })
+  machine.update({ disabledBackends: ['karvex-backend'] })
+  machine.pageGone()
+  machine.update({ productMode: 'voridu' })
+  const next = start()
+  expect([machine.isSettingUp, next.isSettingUp, next.settings]).toEqual([
+    false,
+    false,
+    { ...defaults, isDemoModeEnabled: true, productMode: 'essentials', disabledBackends: ['karvex-backend'] },
+  ])
 })

@@ -53,6 +53,11 @@ const SOURCE = 'host-backend'
 export class MachineSettings {
   /** The live record: the defaults until the files are loaded. */
   readonly settings: LocalSettings = LocalSettingsSchema.parse({})
+  /**
+   * A machine's policy may turn Shared Use on before anybody has set the computer up. Whoever does so now is no visitor: all
+   * settings are open to them, and last.
+   */
+  isSettingUp = false
   readonly #options: MachineSettingsDeps
   readonly #files: SettingsFiles
   /** The record as the file last had it from here. */
@@ -73,9 +78,15 @@ export class MachineSettings {
     this.#known = structuredClone(this.settings)
     this.#copyForStation(this.settings)
     this.#options.sharedUse?.()?.applyEffectiveDemoConfig()
+    this.isSettingUp = this.settings.isDemoModeEnabled && !this.settings.productMode
     const { demoModePasscode: _, ...settings } = this.settings
     this.#options.log.info(`settings loaded: ${JSON.stringify({ settings })}`, SOURCE)
     return this.settings
+  }
+
+  /** With the page that set the computer up its set-up is over, too. */
+  pageGone(): void {
+    this.isSettingUp &&= !this.settings.productMode
   }
 
   /** Saves the live record. A failure is logged, and the change waits in memory for the next save. */
@@ -129,7 +140,7 @@ export class MachineSettings {
   }
 
   #persist(): IpcMutationResult {
-    if (isEphemeralSession(this.settings)) return { success: true }
+    if (isEphemeralSession(this.settings) && !this.isSettingUp) return { success: true }
     try {
       this.writeUserSettings(this.#options.sharedUse?.()?.toUserSettingsFile(this.settings) ?? this.settings)
       return { success: true }
