@@ -105,6 +105,20 @@ test('a search whose server a picture has ended is made once more', async () => 
   expect([(await answer).sourceText, warnings]).toEqual(['a.txt', []])
 })
 
+test('a server that another conversation took for its own model, while the documents were loaded, is taken back', async () => {
+  let served = ''
+  const { answer } = retrieve({
+    ensureEmbeddingServerReady: async (_service, model) => void (served = model),
+    getEmbeddingServerUrl: (_service, model) => (model === served ? 'http://server' : null),
+    async loadDocuments() {
+      served = 'another'
+      return { ragList: [stored('a')] }
+    },
+    retrieveChunks: async () => [{ pageContent: `Compared by ${served}`, metadata: {} }],
+  })
+  expect((await answer).systemPrompt).toContain('Compared by m')
+})
+
 test('a stopped turn waits for nothing more', async () => {
   const abort = new AbortController()
   const { answer, warnings } = retrieve({ retrieveChunks: () => new Promise(() => {}) }, abort.signal)

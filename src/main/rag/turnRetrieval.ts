@@ -13,7 +13,7 @@ import type { DocumentReading, RetrievalCaller } from './retrievalWorker.ts'
 
 export interface TurnRetrievalDeps extends Pick<EventBus, 'emitFailure' | 'emitActivity'> {
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
-  getEmbeddingServerUrl(serviceId: string): string | null | undefined
+  getEmbeddingServerUrl(serviceId: string, embeddingModel: string): string | null | undefined
   retrieveChunks(inquiry: EmbedInquiry, caller: RetrievalCaller): Promise<RagSourceDocument[]>
   /** null: none were ever stored. */
   loadDocuments(): Promise<RagDocumentSection | null>
@@ -39,14 +39,15 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
 
   async function findPassages(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
     const { query, documentHashes, embeddingServiceName, embeddingModel, maxResults, perDocResults } = request
-    await ensureEmbeddingServerReady(embeddingServiceName, embeddingModel)
-    const backendBaseUrl = getEmbeddingServerUrl(embeddingServiceName)
-    if (!backendBaseUrl) throw new Error('Embedding server not running')
     const documents = (await loadDocuments())?.ragList.filter(isIndexedDocument) ?? []
     // The stored marks are those of the conversation on screen, not of this one.
     const ragList = documents
       .filter(({ hash }) => documentHashes.includes(hash))
       .map((document) => ({ ...document, isChecked: true }))
+    // Nothing is awaited behind it: another conversation may want another model there.
+    await ensureEmbeddingServerReady(embeddingServiceName, embeddingModel)
+    const backendBaseUrl = getEmbeddingServerUrl(embeddingServiceName, embeddingModel)
+    if (!backendBaseUrl) throw new Error('Embedding server not running')
     const inquiry = {
       prompt: query,
       previousPrompt: request.previousQuery,
