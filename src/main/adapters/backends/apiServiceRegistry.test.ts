@@ -117,14 +117,20 @@ test('nobody waits for an engine that takes its time to say whether it is there'
   await expect.poll(() => quick.start).toHaveBeenCalled()
 })
 
-test("an engine that is switched off while it is asked whether it is there doesn't start", async () => {
-  const comfyUi = fakeService('comfyui-backend')
-  const registry = registryOf(comfyUi)
-  const starting = registry.startAllSetUpServices()
-  registry.setDisabledBackends(['comfyui-backend'])
-  await starting
-  expect(comfyUi.detectDevices).not.toHaveBeenCalled()
-})
+test.each(['serviceIsSetUp', 'detectDevices'])(
+  "an engine that is switched off during %s doesn't start",
+  async (question) => {
+    const switchOff = async () => {
+      registry.setDisabledBackends(['comfyui-backend'])
+      return true
+    }
+    const comfyUi = fakeService('comfyui-backend', 'notYetStarted', { [question]: switchOff })
+    const registry = registryOf(comfyUi)
+    await registry.startAllSetUpServices()
+    await expect.poll(() => lines).toContain('Not auto-starting comfyui-backend: disabled by the user')
+    expect(comfyUi.start).not.toHaveBeenCalled()
+  },
+)
 
 test('stops every service that may own a process, by its status or by its own account', async () => {
   const registry = registryOf(

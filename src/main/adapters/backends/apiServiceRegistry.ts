@@ -147,7 +147,8 @@ export class ApiServiceRegistryImpl {
   async #startAutomatically(service: ApiService): Promise<void> {
     await service.detectDevices()
     await delay(100)
-    if (this.#closing) return
+    // Asking for the devices can take a minute, in which the user switches it off.
+    if (this.#closing || this.#isKeptFromStart(service)) return
     this.#info(`Service ${service.name} started with status: ${await service.start()}`)
   }
 
