@@ -14,10 +14,14 @@ function openPage() {
       if (page.hangs) throw new PageHangsError()
     },
     read: async () => ({ title: '', url: '', text: 'Words', isPdf: false, links: [] }),
+    visited: [] as string[],
     async navigate(url: string) {
       page.url = url
+      page.visited.push(url)
       return {}
     },
+    settle: async () => {},
+    goBack: async () => false,
     show: async () => void (page.isVisible = true),
     hide: async () => void (page.isVisible = false),
     close: async () => void Object.assign(page, { isClosed: true, isVisible: false }),
@@ -47,12 +51,18 @@ test.each([true, false])('the page after one that hung is shown if the user was 
   expect([pages.length, browser.getState().isVisible]).toEqual([2, watches])
 })
 
-test('whoever reads on after the user has closed the browser finds the page again', async () => {
+test.each([
+  ['the user has closed the browser', 'scroll', 'long'],
+  ['the browser has died', 'scroll', 'long'],
+  ['the browser has died', 'back', 'short'],
+] as const)('whoever reads on after %s finds the page again (%s)', async (end, action, next) => {
   const { browser, pages } = openBrowser()
+  await browser.navigate('https://example.com/short', undefined, 'chat')
   await browser.navigate('https://example.com/long', undefined, 'chat')
-  await browser.close()
-  await browser.interact({ action: 'scroll' }, undefined, 'chat')
-  expect(pages.map(({ url }) => url)).toEqual(['https://example.com/long', 'https://example.com/long'])
+  if (end === 'the browser has died') pages[0]!.isClosed = true
+  else await browser.close()
+  await browser.interact({ action }, undefined, 'chat')
+  expect(pages[1]!.visited).toEqual([`https://example.com/${next}`])
 })
 
 test('after the browser was closed, two who want it at once share the new one', async () => {

@@ -91,8 +91,11 @@ export function createWebBrowser(deps: WebBrowserDeps) {
   async function livePage(): Promise<BrowserPage> {
     if (isEnding) throw new Error('The application is closing')
     if (page?.isClosed) opened = undefined
-    // Who comes while the next one opens must not take it for the closed one.
-    if (!opened) page = undefined
+    if (!opened) {
+      // Who comes while the next one opens must not take it for the closed one.
+      page = undefined
+      readers.leave()
+    }
     opened ??= openPage({
       size: { width: 1280, height: 900 },
       title: 'Zembrix — Web Browser',
@@ -171,7 +174,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
 
   async function goBack(current: BrowserPage, reader: string | undefined, signal?: AbortSignal) {
     const address = reader === undefined ? undefined : readers.stepBack(reader)
-    if (reader !== undefined && address === undefined) return
+    if (reader !== undefined && address === undefined) return comeBack(current, reader, signal)
     const settled = current.settle(AFTER_CLICK_MS, signal)
     settled.catch(() => {})
     if (await current.goBack(address)) await settled
@@ -239,7 +242,6 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     opened = undefined
     showsNext = false
     await current?.close()
-    readers.leave()
     return getState()
   }
 
@@ -279,7 +281,8 @@ export function createWebBrowser(deps: WebBrowserDeps) {
 
     interact: (interaction: WebBrowserInteraction, signal?: AbortSignal, reader?: string): Promise<WebPageSnapshot> =>
       inLine(async (current) => {
-        await comeBack(current, reader, signal)
+        // The page that somebody leaves may be the one that hung.
+        if (interaction.action !== 'back') await comeBack(current, reader, signal)
         return leading(current, reader, async () => {
           if (interaction.action === 'click') return click(current, interaction, signal)
           if (interaction.action === 'back') await goBack(current, reader, signal)
