@@ -131,6 +131,14 @@ test('a rate limit is waited for as the provider says, and its user is told unti
   })
 })
 
+test('a title that waits for a rate limit keeps nobody else waiting', async () => {
+  const refusals = [error('Please try again in 60s.')]
+  await start(() => refusals.shift(), { status: 429 })
+  expect(await world.summarizeConversationText({ messagesText: 'Hi', model: model() })).toBe('Hello')
+  const story = world.events.flatMap((event) => (event.type === 'queue-event' ? [event.action] : []))
+  expect(story).toEqual(['enqueued', 'started', 'yielded', 'reclaimed', 'finished'])
+})
+
 test('what OpenRouter signs of a model’s thoughts goes back with the call', async () => {
   const thought = { type: 'reasoning.encrypted', data: 'c2lnbmVk', id: 'rs_1', format: 'openai-responses-v1', index: 0 }
   const call = { index: 0, id: 'call_0', function: { name: 'searchWeb', arguments: '{}' } }

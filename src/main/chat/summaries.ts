@@ -14,6 +14,9 @@ const MAX_TOKENS = 24
 const MAX_WORDS = 5
 /** Nobody can stop a title, and a server that hangs would keep the place from everybody behind it. */
 const LONGEST_WAIT_MS = 180_000
+const CONVERSATION = 'home-agent-summarize'
+/** Nothing has to be loaded again for a provider, which may let its askers wait. */
+const CLOUD_PAUSE = { onUserWait() {}, onRequeued() {}, readyAgain: async () => {} }
 
 export function createSummaries({
   models,
@@ -27,10 +30,11 @@ export function createSummaries({
     const load = model.backend === 'cloud' ? undefined : model.readiness
     const request = {
       runId: `summarize-${randomUUID()}`,
-      conversationKey: 'home-agent-summarize',
+      conversationKey: CONVERSATION,
       needsGpu: load !== undefined,
       joinsTurnQueue: true,
       work: 'summary' as const,
+      ...(model.backend === 'cloud' && { pause: CLOUD_PAUSE }),
     }
     return queue.during(request, undefined, async () => {
       if (load) await readiness.ensureChatBackendReady(load, { remember: false, skipGpuAdmission: true })
@@ -54,7 +58,7 @@ export function createSummaries({
     let failure: string | undefined
     const { stream } = streamText({
       ...(trace && { telemetry: { integrations: trace.telemetry } }),
-      model: createClientModel(models, config),
+      model: createClientModel(models, config, config.backend === 'cloud' ? { conversationKey: CONVERSATION } : {}),
       prompt,
       temperature: config.temperature,
       maxOutputTokens: MAX_TOKENS,
