@@ -25,8 +25,9 @@ export function createPlayer(onEnd: () => void) {
       onEnd()
     }
     audio.addEventListener('ended', end)
-    audio.addEventListener('error', end)
     await audio.play()
+    // Of what can't even begin the browser tells twice, and the event comes before the rejection.
+    audio.addEventListener('error', end)
   }
 
   return { play, stop }

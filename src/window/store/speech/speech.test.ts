@@ -443,6 +443,20 @@ test('of a long answer the next minute is made while one is heard', async () => 
   expect(speech.isSpeaking).toBe(false)
 })
 
+test('a service whose sound can’t be played is told of', async () => {
+  const { speech } = await openPlayback()
+  // In this order, as browsers do.
+  vi.spyOn(FakeAudio.prototype, 'play').mockImplementation(async function (this: FakeAudio) {
+    this.dispatchEvent(new Event('error'))
+    throw new DOMException('No supported source', 'NotSupportedError')
+  })
+  await speech.speak('Hello')
+  expect([useErrors().recentErrors.map(({ code }) => code), speech.isSpeaking]).toEqual([
+    ['inference/tts-failed'],
+    false,
+  ])
+})
+
 test('what comes after a stop is neither heard nor reported', async () => {
   const { promise, resolve } = Promise.withResolvers<{ success: false; error: string }>()
   const { speech, playing } = await openPlayback({ synthesizeSpeech: () => promise })
