@@ -49,10 +49,11 @@ export function buildModelsRegistry(deps: ModelsDeps): InvokeHandlers<typeof mod
     getComfyUIModels: (_context, modelType) => scanComfyUIModels(paths, modelType, log),
     scanModelLibrary: () => scanModelLibrary(paths, log),
     showModelInFolder: (_context, modelPath) =>
-      mutation(() => {
+      answered(() => {
         const resolved = resolveModelPath(paths, modelPath)
-        if ('error' in resolved) throw new Error(resolved.error)
+        if ('error' in resolved) return { success: false, ...resolved }
         deps.revealInFolder(resolved.path)
+        return { success: true }
       }),
     deleteModelPath: (_context, modelPath) => answered(() => deleteModel(paths, modelPath, deps.comfyUiModels(), log)),
   }
