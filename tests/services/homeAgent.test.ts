@@ -403,9 +403,12 @@ test('Slack: what was said comes once, also over renewed and broken connections 
   await expect.poll(slack.connections).toBe(1)
   slack.say('second')
   expect(texts(await collect(service, 'slack', 1))).toEqual(['second'])
+  // The next connection ends before its greeting.
+  slack.refuseNext('socket', 'service_unavailable')
   slack.dropSockets()
   slack.sayUnheard('third')
   expect(texts(await collect(service, 'slack', 1))).toEqual(['third'])
+  expect(service.output()).not.toContain('ERROR')
   await service.stop()
   const missed = Array.from({ length: 130 }, (_, number) => `missed ${number}`)
   missed.forEach(slack.sayUnheard)

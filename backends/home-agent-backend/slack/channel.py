@@ -118,10 +118,13 @@ class SlackBot(Bot):
 
     def _open_socket(self) -> None:
         socket = Socket(self._app.call('apps.connections.open')['url'])
-        hello = socket.receive()
-        if hello.get('type') != 'hello':
+        try:
+            hello = socket.receive()
+            if hello.get('type') != 'hello':
+                raise OSError(f'No greeting but {hello.get("type")}')
+        except (OSError, ValueError):
             socket.close()
-            raise OSError(f'No greeting but {hello.get("type")}')
+            raise
         older, self._sockets = self._sockets, [socket]
         self._is_shared = hello.get('num_connections', 1) > 1 + len(older)
         if self._is_shared:

@@ -53,6 +53,7 @@ export async function startSlack() {
     socket.write(
       `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`,
     )
+    if (takeRefusal('socket')) return void socket.end()
     sockets.add(socket)
     socket
       .on('end', () => socket.end())
@@ -66,6 +67,11 @@ export async function startSlack() {
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const origin = `127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  function takeRefusal(method: string) {
+    const planned = refusals.findIndex((one) => one.method === method)
+    return planned >= 0 ? refusals.splice(planned, 1)[0]! : undefined
+  }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     let body = ''
@@ -85,8 +91,7 @@ export async function startSlack() {
     const text = Buffer.from(body, 'latin1').toString()
     const fields = fieldsOf(method, request.headers['content-type'] ?? '', text)
     calls.push({ method, fields })
-    const planned = refusals.findIndex((one) => one.method === method)
-    const refusal = planned >= 0 ? refusals.splice(planned, 1)[0]! : undefined
+    const refusal = takeRefusal(method)
     response.setHeader('Content-Type', 'application/json')
     if (refusal) {
       response.writeHead(refusal.status, refusal.headers)
