@@ -190,6 +190,21 @@ test.each([
   expect([git(comfy, 'describe', '--tags'), await service.serviceIsSetUp()]).toEqual([before, true])
 })
 
+test.each([
+  ['v0.17.0', 'v0.16.0'],
+  ['v0.16.0', 'v0.17.0'],
+])(
+  'after an update from %s to %s that was cut off before its packages came, the rest is offered',
+  async (before, next) => {
+    const service = await createService()
+    await install(service, before)
+    git(comfy, 'checkout', '--force', next)
+    expect(await service.serviceIsSetUp()).toBe(false)
+    await install(service, next)
+    expect(await service.serviceIsSetUp()).toBe(true)
+  },
+)
+
 test('models, pictures and workflows of the user outlast an update, a removal and the next installation', async () => {
   const service = await createService()
   await install(service, 'v0.16.0')

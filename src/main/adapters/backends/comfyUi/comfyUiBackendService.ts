@@ -53,7 +53,7 @@ import {
   sanitizeUserComfyUiParameters,
 } from './launchFlags.ts'
 import { configureComfyUiManagerSecurityLevel } from './managerSecurity.ts'
-import { normalizeComfyUiRef, readDepsMarker } from './revisions.ts'
+import { normalizeComfyUiRef, readDepsMarker, type ComfyUiDepsMarker } from './revisions.ts'
 import {
   effectiveVariant,
   installedVariant,
@@ -160,8 +160,8 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     if (current) this.#revision = current
     if (this.#needsOtherVariant()) return false
     const marker = readDepsMarker(this.serviceDir)
+    if (marker && !(await this.#isCheckedOut(marker))) return false
     const isFlexible = marker?.mode === 'flexible'
-    if (isFlexible && !(await this.#isCheckedOut(marker.revision, marker.commit))) return false
     try {
       const details = await checkBackendWithDetails(
         this.#uv,
@@ -191,12 +191,14 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     return true
   }
 
-  async #isCheckedOut(revision: string, commit: string | undefined): Promise<boolean> {
-    if (revision === normalizeComfyUiRef(this.#revision)) return true
+  /** Not after an update that was cut off: its packages are still those of the version before. */
+  async #isCheckedOut({ mode, revision, commit }: ComfyUiDepsMarker): Promise<boolean> {
     const head = await this.#checkout()
       .gitRun('rev-parse', 'HEAD')
       .catch(() => '')
-    return commit !== undefined && head.trim() === commit
+    if (commit && head) return head.trim() === commit
+    // Older releases of the application noted no commit.
+    return mode === 'locked' || revision === normalizeComfyUiRef(this.#revision)
   }
 
   async getCurrentVersion(): Promise<string | undefined> {
