@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readFileSync,
@@ -204,6 +205,14 @@ test.each([
     expect(await service.serviceIsSetUp()).toBe(true)
   },
 )
+
+test('a repair brings the packages that a new release of the application wants for the same ComfyUI', async () => {
+  const service = await createService()
+  await install(service)
+  appendFileSync(join(host.installRoot, 'comfyui-deps', 'pyproject.toml'), '# newer')
+  await install(service)
+  expect(read('pyproject.toml')).toContain('# newer')
+})
 
 test('models, pictures and workflows of the user outlast an update, a removal and the next installation', async () => {
   const service = await createService()

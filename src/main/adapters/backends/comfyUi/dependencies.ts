@@ -3,7 +3,7 @@
  * environment that can be used is never made anew, and nothing is taken out of it.
  */
 import { existsSync } from 'node:fs'
-import { copyFile, rm } from 'node:fs/promises'
+import { copyFile, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
@@ -63,7 +63,12 @@ async function installLocked(
   { uv, serviceDir, pythonEnvDir, shipped, variant }: DependenciesOptions,
   matches: boolean,
 ) {
-  if (matches && (await succeeds(checkBackend(uv, PROJECT, variant, { inexact: true })))) {
+  // A new release of the application may want other packages for the same ComfyUI.
+  const [wanted, installed] = await Promise.all(
+    [shipped, serviceDir].map((folder) => readFile(join(folder, 'pyproject.toml'), 'utf8').catch(() => '')),
+  )
+  const isCurrent = matches && wanted === installed
+  if (isCurrent && (await succeeds(checkBackend(uv, PROJECT, variant, { inexact: true })))) {
     if ((await damagedPackages(uv, pythonEnvDir)).length === 0) {
       uv.log.info('ComfyUI locked deps already synced, skipping', SOURCE)
       return false
