@@ -1,10 +1,11 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import type { MediaItem } from '../../../common/types/media.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { checkIfNsfwBlocked } from '../../lib/media/shownPictures.ts'
+import { showLanguage } from '../../lib/texts.ts'
 import type { AgentSession, AgentSessionTurn } from '../../parts/laterStores.ts'
 import type { AgentEntry } from '../../store/chat/history/entries.ts'
 import { useHistorySessions } from '../../store/chat/history/historySessions.ts'
@@ -237,6 +238,21 @@ test.each([
   ['/home/me/games', { isGame: false, text: '/home/me/games' }],
 ])('the workspace %s', (folder, place) => {
   expect(workspacePlace(folder)).toEqual(place)
+})
+
+test('what made a picture is named in the user’s language, and found by that name', async () => {
+  const { history } = await open()
+  showLanguage({ '@Draft Image': 'Bildentwurf', '#Fast': 'Schnell' })
+  onTestFinished(() => showLanguage(null))
+  const settings = { preset: 'Draft Image', variant: 'Fast' }
+  const media = { type: 'image', id: 'a', mode: 'imageGen', state: 'done', imageUrl: 'a.png', settings }
+  standIn({ imagePanel: { ...quietStores().imagePanel, generatedImages: [media as MediaItem] } })
+  history.filter = 'all'
+  history.query = 'entwurf'
+  await flushPromises()
+  const [entry] = history.visibleEntries
+  const row = mount(HistoryEntryRow, { props: { entry: entry!, now: NOW, active: false } })
+  expect([row.get('.title').text(), row.get('.place').text()]).toEqual(['Bildentwurf', 'Bildentwurf - Schnell'])
 })
 
 test('a picture that was blocked says so before anybody opens it', async () => {

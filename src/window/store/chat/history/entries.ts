@@ -9,7 +9,7 @@ import type { MediaItem } from '../../../../common/types/media.ts'
 import type { ToolMedia, ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { ModeType } from '../../../../common/types/preset.ts'
 import { isTranscriptMode } from '../../../lib/presets/modes.ts'
-import { currentPresetName } from '../../../lib/presets/names.ts'
+import { currentPresetName, presetDisplayName } from '../../../lib/presets/names.ts'
 import { t } from '../../../lib/texts.ts'
 import type { AgentSessionTurn, HeldAnswer } from '../../../parts/laterStores.ts'
 import type { ThreadKind } from '../conversations.ts'
@@ -124,7 +124,7 @@ export function mediaTitle(item: MediaItem): string {
   const { prompt = '', preset = '' } = mediaSettings(item)
   const text = prompt.trim()
   if (text) return text.length > 60 ? `${text.slice(0, 60)}…` : text
-  return preset.trim() || t('HISTORY_UNTITLED')
+  return presetDisplayName(preset.trim()) || t('HISTORY_UNTITLED')
 }
 
 /** A run in flight has no time yet and comes first. */
@@ -184,7 +184,7 @@ export function entryRuntimeShown(entry: HistoryEntry, currentMode: ModeType): b
 }
 
 export function entryHaystack(entry: HistoryEntry): string {
-  const words = [entry.title, entry.presetName]
+  const words = [entry.title, entry.presetName, presetDisplayName(entry.presetName ?? '')]
   if (entry.kind === 'media') {
     const { prompt, variant } = mediaSettings(entry.media)
     words.push(prompt, variant)
