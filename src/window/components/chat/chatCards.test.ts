@@ -172,11 +172,12 @@ test('a web trace counts pages, and opens only web addresses', async () => {
     { toolCallId: '1', state: 'output-available', title: 'Search: "sun"', action: 'search' },
     { toolCallId: '2', state: 'output-available', title: 'Sun', url: 'https://example.org/' },
     { toolCallId: '3', state: 'output-error', requestedUrl: 'file:///etc/passwd' },
-    { toolCallId: '4', state: 'input-available', action: 'scroll' },
+    { toolCallId: '4', state: 'output-error', errorText: "Model tried to call unavailable tool 'searchWeb'." },
+    { toolCallId: '5', state: 'input-available', action: 'scroll' },
   ]
   const trace = mount(ChatWebBrowseDisplay, { props: { entries } })
   expect(trace.text()).toBe('Browsing the web…')
-  await trace.setProps({ entries: entries.slice(0, 3) })
+  await trace.setProps({ entries: entries.slice(0, 4) })
   expect(trace.text()).toBe('Browsed 1 page')
   await trace.setProps({ entries })
   await trace.get('button').trigger('click')
@@ -184,6 +185,7 @@ test('a web trace counts pages, and opens only web addresses', async () => {
     'Search: "sun"',
     'Sunhttps://example.org/',
     'file:///etc/passwdfile:///etc/passwdFailed to load page',
+    "Web pageThe model asked for a tool that isn't there.",
     'Page interaction (scroll)Loading…',
   ])
   for (const button of trace.findAll('li button')) await button.trigger('click')
