@@ -75,6 +75,7 @@ test.each([
   ['demo-reset-timeout', '2.5', false],
   ['demo-reset-timeout', 'abc', false],
   ['demo-safety-strength', '0', true],
+  ['demo-safety-strength', '0,5', true],
   ['demo-safety-strength', '1.01', false],
   ['demo-safety-strength', '', false],
 ])('%s takes %j: %s', async (field, text, isTaken) => {

@@ -89,8 +89,9 @@ export function useSetupForm() {
     return Number.isSafeInteger(seconds) && seconds >= 1 ? seconds : undefined
   })
 
+  /** With a decimal comma, too, as most languages write it. */
   function readStrength(text: string): number | undefined {
-    const strength = text.trim() === '' ? NaN : Number(text)
+    const strength = text.trim() === '' ? NaN : Number(text.replace(',', '.'))
     return strength >= 0 && strength <= 1 ? strength : undefined
   }
   const strength = computed(() => readStrength(strengthText.value))
