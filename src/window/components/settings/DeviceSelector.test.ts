@@ -15,13 +15,13 @@ const devices = [
   { id: 'gpu.1', name: 'Small', selected: false },
 ]
 
-function open(status: 'running' | 'stopped', props: object = {}) {
+function open(status: 'running' | 'stopped', props: object = {}, listed = devices) {
   const host = freshWindow({
     selectDevice: () => undefined,
     stopService: () => 'stopped',
     startService: () => 'running',
   })
-  useBackendServices().info = [service('llamacpp-backend', { status, devices })]
+  useBackendServices().info = [service('llamacpp-backend', { status, devices: listed })]
   const selector = mount(DeviceSelector, {
     props: { backend: 'llamacpp-backend', ...props },
     global: { plugins: [getActivePinia()!] },
@@ -36,6 +36,11 @@ test('it offers the allowed devices, and shows none when the one in use is not a
     'CPU',
   ])
   expect(open('stopped', { allowedDevicePrefixes: [' '], nameOnly: true }).list.props('items')).toHaveLength(3)
+})
+
+test('a device that stands for all there is has only its name', () => {
+  const { list } = open('stopped', {}, [{ id: '*', name: 'CPU', selected: true }])
+  expect(list.props('items').map(({ label }) => label)).toEqual(['CPU'])
 })
 
 test('screen readers hear what the device is for, in the words of the row', () => {
