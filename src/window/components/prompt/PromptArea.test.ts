@@ -370,6 +370,22 @@ test('a prompt that waits for its file goes to no other agent', async () => {
   expect([sent, text(), controls()]).toEqual([[], 'Tidy up', ['Send']])
 })
 
+test('an agent’s steps wait for the file that they are to work with', async () => {
+  const runSteps = vi.fn()
+  const read = Promise.withResolvers<void>()
+  const agentMode = { openSessionId: 's1', hasSteps: true, attachFiles: () => read.promise }
+  const { prompt, bar } = await open({ others: { agentMode, agentTasks: { runSteps } } })
+  prompt.registerSubmitCallback('agent', () => {})
+  prompt.setModeOnly('agent')
+  void usePromptAttachments().pick([new File(['.'], 'notes.md')])
+  await flushPromises()
+  await bar.get('[aria-label="Run steps"]').trigger('click')
+  expect(runSteps).not.toHaveBeenCalled()
+  read.resolve()
+  await flushPromises()
+  expect(runSteps).toHaveBeenCalledOnce()
+})
+
 test('image modes keep their prompt, and share it with their panel', async () => {
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
   const { send, text, prompt, controls } = await open({ presets, others: { imagePanel: { prompt: 'A boat' } } })

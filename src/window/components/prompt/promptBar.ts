@@ -78,19 +78,19 @@ export function usePromptBar(onSend: () => void) {
     else if (isEmpty && needsText.value) toast.error(t('COM_ERROR_NO_MESSAGE'))
     else {
       onSend()
-      if (attachments.isComing || !prompt.takesPrompts(mode.value)) void sendOnceReady()
-      else void prompt.submitPrompt(text.value)
+      void onceReady(() => prompt.submitPrompt(text.value))
     }
   }
 
-  async function sendOnceReady(): Promise<void> {
+  async function onceReady(carryOut: () => Promise<void>): Promise<void> {
+    if (!attachments.isComing && prompt.takesPrompts(mode.value)) return carryOut()
     const send = Symbol()
     waitingSend.value = send
     const isComplete = await attachments.allThere()
     await until(() => prompt.takesPrompts(mode.value) || waitingSend.value !== send)
     if (waitingSend.value !== send) return
     waitingSend.value = null
-    if (isComplete && problems.value.length === 0) await prompt.submitPrompt(text.value)
+    if (isComplete && problems.value.length === 0) await carryOut()
   }
 
   /** Whoever goes elsewhere takes the prompt along, unsent, and can use it there. */
@@ -116,7 +116,7 @@ export function usePromptBar(onSend: () => void) {
   function runSteps(): void {
     if (!canRunSteps.value) return
     onSend()
-    void prompt.whileSubmitted(() => laterStores.agentTasks?.runSteps(text.value))
+    void onceReady(() => prompt.whileSubmitted(() => laterStores.agentTasks?.runSteps(text.value)))
   }
 
   watch(isProcessing, (busy, wasBusy) => {
