@@ -134,7 +134,8 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     isClosed = true
     loads.lose()
     void viewer?.then((shown) => shown.close())
-    if (!options.profileFolder) await rm(profileFolder, { recursive: true, force: true, maxRetries: 3 })
+    // The page is closed, whoever still holds a file of it.
+    if (!options.profileFolder) await rm(profileFolder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
     onChanged()
   })
   ended.catch(() => {})
