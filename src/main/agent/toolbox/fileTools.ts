@@ -59,6 +59,9 @@ export interface Workspace {
 export const FILE_TOOL_NAMES = ['read', 'write', 'edit', 'bash', 'grep', 'find', 'ls'] as const
 
 const SEARCH_LIMIT = 100
+/** The runtime's own words promise that '*.ts' finds files at any depth. */
+const FIND_PATTERN =
+  "Glob pattern for the whole path below the searched folder, e.g. '**/*.ts' for files at any depth; '*.ts' finds only those directly in it."
 /** Bytes. */
 const LARGE_TEXT = 8 * 1024 * 1024
 /** A day. */
@@ -72,6 +75,14 @@ export function createFileTools(
 ) {
   const { cwd } = workspace
   const edit = runtime.createEditToolDefinition(cwd)
+  const find = runtime.createFindToolDefinition(cwd, {
+    operations: {
+      exists: workspace.exists,
+      // The runtime takes off the folder and one letter more, also where that ends in a slash, as a whole drive does.
+      glob: async (pattern, folder, options) =>
+        (await workspace.find(pattern, folder, options)).map((path) => `${folder}/${relative(folder, path)}`),
+    },
+  })
   return [
     readTool(runtime, workspace, heavy, readDocumentText),
     plain(
@@ -89,16 +100,13 @@ export function createFileTools(
     },
     commandTool(workspace),
     searchTool(workspace, heavy),
-    plain(
-      runtime.createFindToolDefinition(cwd, {
-        operations: {
-          exists: workspace.exists,
-          // The runtime takes off the folder and one letter more, also where that ends in a slash, as a whole drive does.
-          glob: async (pattern, folder, options) =>
-            (await workspace.find(pattern, folder, options)).map((path) => `${folder}/${relative(folder, path)}`),
-        },
-      }),
-    ),
+    {
+      ...plain(find),
+      parameters: {
+        ...find.parameters,
+        properties: { ...find.parameters.properties, pattern: { type: 'string', description: FIND_PATTERN } },
+      },
+    },
     plain(
       runtime.createLsToolDefinition(cwd, {
         operations: {

@@ -68,7 +68,7 @@ async function tools(options: Partial<AgentToolAccessOptions> = {}) {
     const { content } = await tool.execute('call', input, signal, undefined, {} as never)
     return content.map((part) => (part.type === 'text' ? part.text : `[${part.mimeType}]`)).join('\n')
   }
-  return { use, names }
+  return { use, names, definitions: access.definitions }
 }
 
 /** Whatever a tool answers, or says when it fails. */
@@ -263,6 +263,15 @@ test('a search tells where, in files of any depth', async () => {
   expect(await use('find', { pattern: '**/*.txt' })).toContain('src/app.txt')
   expect(await use('find', { pattern: '*.txt' })).not.toContain('src/app.txt')
   expect(await told(use('grep', { pattern: '(' }))).toContain('Invalid regular expression')
+})
+
+test('the example that an agent reads of find is one that finds files at any depth', async () => {
+  mkdirSync(join(workspace, 'src'))
+  writeFileSync(join(workspace, 'src/main.ts'), '')
+  const { use, definitions } = await tools()
+  const { parameters } = definitions.find(({ name }) => name === 'find')!
+  const [, example] = /e\.g\. '(.*?)'/.exec(JSON.stringify(parameters))!
+  expect(await use('find', { pattern: example })).toBe('src/main.ts')
 })
 
 test('what is found below the root keeps its first letter', async () => {
