@@ -65,7 +65,6 @@ export const ENGLISH = {
     'Model failed to load: llama.cpp doesn\'t take the startup parameter "{parameter}". Remove it in the settings and load the model again.',
   'model/no-library':
     'Model failed to load: Windows lacks a library that the server for "{model}" needs. Install the Microsoft Visual C++ Redistributable (x64) and load the model again.',
-  'model/elsewhere': 'Its files lie outside the model folders: {path}',
   'model/with-output': '{reason}\n\nLast output from llama-server:\n{output}',
   'program/no-library':
     'Windows lacks a library that this component needs. Install the Microsoft Visual C++ Redistributable (x64) and try again.',

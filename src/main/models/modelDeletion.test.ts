@@ -192,19 +192,15 @@ test("a face model takes ComfyUI's copy along, but no folder with other models t
   expect(log).toEqual([stayed, stayed])
 })
 
-test('a refusal says why, and where a linked model lies', () => {
+test('a refusal says why', () => {
   const root = writeTree(temporaryFolder(), { 'gguf/a.gguf': '', 'other.gguf': '' })
-  const link = join(root, 'gguf/link.gguf')
-  symlinkSync(join(root, 'other.gguf'), link)
   const paths = pathsIn(root, { ggufLLM: 'gguf' })
   const [outside, missing] = [join(root, 'other.gguf'), join(root, 'missing.gguf')]
   // Kinds without a folder don't make one of the folder that the application runs in.
   const started = resolve('package.json')
-  const lies = (path: string) => ({ code: 'model/elsewhere', values: { path } })
-  expect([outside, started, link, missing, ''].map((path) => resolveModelPath(paths, path))).toEqual([
-    { error: `Path is outside the configured model directories: ${outside}`, coded: lies(outside) },
-    { error: `Path is outside the configured model directories: ${started}`, coded: lies(started) },
-    { error: `Path is outside the configured model directories: ${link}`, coded: lies(outside) },
+  expect([outside, started, missing, ''].map((path) => resolveModelPath(paths, path))).toEqual([
+    { error: `Path is outside the configured model directories: ${outside}` },
+    { error: `Path is outside the configured model directories: ${started}` },
     { error: `Path does not exist: ${missing}` },
     { error: 'No path given.' },
   ])

@@ -9,14 +9,14 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { COMFYUI_MIRRORED_PATH_KEYS, MODEL_SCAN_TARGETS } from '../../common/lib/models/modelLibrary.ts'
 import { withPatience } from '../../common/lib/patience.ts'
 import type { ModelPaths } from '../../common/types/models.ts'
-import type { IpcFail, IpcMutationResult } from '../../common/types/rows.ts'
+import type { IpcMutationResult } from '../../common/types/rows.ts'
 import { isSamePath, pathInside, realPathOf } from '../kernel/files/folderPaths.ts'
 import type { Log } from '../observability/log.ts'
 import { entriesBelow } from './entriesBelow.ts'
 import { parseShardName, shardsOnDisk } from './shards.ts'
 import { isUnfinished } from './tempFolders.ts'
 
-type ResolvedModelPath = { path: string } | Omit<IpcFail, 'success'>
+type ResolvedModelPath = { path: string } | { error: string }
 
 /** The real path of something strictly inside a model folder that isn't, and doesn't hold, a model folder itself. */
 export function resolveModelPath(paths: ModelPaths, path: string): ResolvedModelPath {
@@ -27,12 +27,11 @@ export function resolveModelPath(paths: ModelPaths, path: string): ResolvedModel
   } catch {
     return { error: `Path does not exist: ${path}` }
   }
-  return isInsideModels(paths, real) ? { path: real } : outside(path, real)
+  return isInsideModels(paths, real) ? { path: real } : outside(path)
 }
 
-function outside(path: string, real: string): Omit<IpcFail, 'success'> {
-  const coded = { code: 'model/elsewhere', values: { path: real } } as const
-  return { error: `Path is outside the configured model directories: ${path}`, coded }
+function outside(path: string) {
+  return { error: `Path is outside the configured model directories: ${path}` }
 }
 
 /** Removes one model, the folders that this leaves empty, and the copy that ComfyUI keeps of some kinds. */
@@ -46,7 +45,7 @@ export async function deleteModel(
   if ('error' in resolved) return { success: false, ...resolved }
   // Of a link only the link goes: what it leads to is another model.
   const target = isLink(path) ? ownPlaceOf(path) : resolved.path
-  if (!isInsideModels(paths, target)) return { success: false, ...outside(path, target) }
+  if (!isInsideModels(paths, target)) return { success: false, ...outside(path) }
   if (holdsOtherModels(paths, target)) return { success: false, error: `Path holds other models: ${path}` }
   const isFolder = lstatSync(target).isDirectory()
   const mirrors = mirroredModelPaths(paths, target, comfyUiModels)

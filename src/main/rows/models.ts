@@ -49,11 +49,10 @@ export function buildModelsRegistry(deps: ModelsDeps): InvokeHandlers<typeof mod
     getComfyUIModels: (_context, modelType) => scanComfyUIModels(paths, modelType, log),
     scanModelLibrary: () => scanModelLibrary(paths, log),
     showModelInFolder: (_context, modelPath) =>
-      answered(() => {
+      mutation(() => {
         const resolved = resolveModelPath(paths, modelPath)
-        if ('error' in resolved) return { success: false, ...resolved }
+        if ('error' in resolved) throw new Error(resolved.error)
         deps.revealInFolder(resolved.path)
-        return { success: true }
       }),
     deleteModelPath: (_context, modelPath) => answered(() => deleteModel(paths, modelPath, deps.comfyUiModels(), log)),
   }

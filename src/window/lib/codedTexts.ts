@@ -43,7 +43,6 @@ const KEYS: Record<TextCode, MessageKey> = {
   'model/unknown-kind': 'CHAT_FAILED_UNKNOWN_KIND',
   'model/parameter-refused': 'CHAT_FAILED_PARAMETER',
   'model/no-library': 'CHAT_FAILED_LIBRARY',
-  'model/elsewhere': 'MODEL_MANAGER_ELSEWHERE',
   'model/with-output': 'CHAT_FAILED_OUTPUT',
   'program/no-library': 'LIBRARY_MISSING',
   'program/blocked': 'BLOCKED_BY_WINDOWS',

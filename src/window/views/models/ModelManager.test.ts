@@ -26,7 +26,8 @@ const scanned: ScannedModel = {
   isDirectory: false,
 }
 
-async function open({ more = 0, readOnly = false } = {}) {
+/** `linked`: names of models that lie behind a link, which the library's scan leaves out. */
+async function open({ more = 0, readOnly = false, linked = [] as string[] } = {}) {
   const painted = { type: 'vae', model: 'own/paint' }
   await openChatWindow({
     services: everyService,
@@ -36,7 +37,7 @@ async function open({ more = 0, readOnly = false } = {}) {
         chat,
         ...Array.from({ length: more }, (_, index): Model => ({ name: `maker/m${index}`, type: 'karvex' })),
       ],
-      getDownloadedGGUFLLMs: () => [chat.name],
+      getDownloadedGGUFLLMs: () => [chat.name, ...linked],
       scanModelLibrary: () => ({ models: [scanned], failedPathKeys: [] }),
     },
   })
@@ -86,8 +87,13 @@ test.for([
   },
   { row: 'chat.gguf', readOnly: true, items: ['Show in folder', 'Edit capabilities', 'Add to favorites'] },
   { row: 'paint', readOnly: false, items: ['Download', 'Add to favorites'] },
+  {
+    row: 'elsewhere.gguf',
+    readOnly: false,
+    items: ['Edit capabilities', 'Add to favorites', 'Only linked here: delete it where it lies'],
+  },
 ])('$row offers $items', async ({ row, readOnly, items }) => {
-  await open({ readOnly })
+  await open({ readOnly, linked: ['own/elsewhere.gguf'] })
   await click(named(`${row} actions`))
   expect([...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) => textContent.trim())).toEqual(items)
 })

@@ -134,13 +134,6 @@ test('models are deleted one by one; one that is in use does not keep the others
   ])
 })
 
-test('a model that is only linked says where it lies', async () => {
-  const coded = { code: 'model/elsewhere' as const, values: { path: '/disk/mine' } }
-  const { library } = await open({ deleteModelPath: () => ({ success: false, error: 'outside', coded }) })
-  await library.deleteFromDisk([media])
-  expect(reported()).toEqual(['Could not delete mine. Its files lie outside the model folders: /disk/mine'])
-})
-
 test('what is ticked while others are deleted stays ticked', async () => {
   const { library } = await open()
   library.toggleSelected(media)

@@ -7,9 +7,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { createAppError } from '../../../../common/lib/appErrors.ts'
 import { normalizeModelKey, type ModelCapabilityValues } from '../../../../common/lib/models/modelLibrary.ts'
 import type { ScannedModel } from '../../../../common/types/models.ts'
-import type { IpcFail } from '../../../../common/types/rows.ts'
 import { answerOf } from '../../../lib/answers.ts'
-import { say } from '../../../lib/codedTexts.ts'
 import { t } from '../../../lib/texts.ts'
 import { canHave } from '../../backends/canHave.ts'
 import { useTextInference } from '../../chat/textInference.ts'
@@ -156,7 +154,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
     if (!entry?.absolutePath) return
     const answer = await answerOf(hostApi.showModelInFolder(entry.absolutePath))
     if (!answer.success) {
-      reportFailure('model/reveal-failed', t('MODEL_MANAGER_REVEAL_FAILED', { label: entry.label }), answer)
+      reportFailure('model/reveal-failed', t('MODEL_MANAGER_REVEAL_FAILED', { label: entry.label }), answer.error)
     }
   }
 
@@ -189,7 +187,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
           count.failed += 1
           const isBusy = /EBUSY|resource busy/.test(answer.error)
           const message = isBusy ? 'MODEL_MANAGER_DELETE_FAILED_IN_USE' : 'MODEL_MANAGER_DELETE_FAILED'
-          reportFailure('model/delete-failed', t(message, { label: entry.label }), answer)
+          reportFailure('model/delete-failed', t(message, { label: entry.label }), answer.error)
         }
       }
     } finally {
@@ -214,8 +212,7 @@ export const useModelLibrary = defineStore('modelLibrary', () => {
     }
   }
 
-  function reportFailure(code: string, what: string, { error: technicalMessage, coded }: IpcFail): void {
-    const userMessage = [what, say(coded, '')].join(' ').trimEnd()
+  function reportFailure(code: string, userMessage: string, technicalMessage: string): void {
     errors.report(createAppError({ category: 'model', code, userMessage, technicalMessage }))
   }
 
