@@ -168,10 +168,12 @@ test('who has answered an agent hears after the next start that its turn ended w
   expect(next.telegram.said).toEqual(['post: ⏹ Stopped — Zembrix closed.'])
 })
 
-test('a page that is loaded anew doesn’t take the agents that go on for stopped', () => {
+test('a page that is loaded anew doesn’t take the agents that go on for stopped, nor does the next start', () => {
   const notes: HeldAnswerNote[] = [{ channel: 'telegram', title: '"Garden"', hadBegun: true }]
   heldAnswerJournal.save(notes)
   expect([heldAnswerJournal.load(), heldAnswerJournal.load()]).toEqual([notes, []])
+  sessionStorage.clear()
+  expect(heldAnswerJournal.load()).toEqual([])
 })
 
 test('a voice note that waits for its model is not overtaken by the next word', async () => {

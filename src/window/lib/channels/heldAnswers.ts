@@ -33,10 +33,13 @@ interface HeldAnswerJournal {
 export const heldAnswerJournal: HeldAnswerJournal = {
   load() {
     const notes = NotesSchema.catch([]).parse(JSON.parse(demoAwareStorage.getItem(JOURNAL_KEY) || '[]'))
-    // Agents go on while the page is loaded anew.
     const isFirstPage = sessionStorage.getItem(JOURNAL_KEY) === null
     sessionStorage.setItem(JOURNAL_KEY, 'read')
-    return isFirstPage ? notes : notes.filter(({ hadBegun }) => !hadBegun)
+    if (isFirstPage) return notes
+    // Agents go on while the page is loaded anew, and nobody takes their notes back any more.
+    const lost = notes.filter(({ hadBegun }) => !hadBegun)
+    heldAnswerJournal.save(lost)
+    return lost
   },
   save(notes) {
     if (notes.length === 0) demoAwareStorage.removeItem(JOURNAL_KEY)
