@@ -182,6 +182,18 @@ speechTest('the microphone is off in another mode, and after a reload', async ()
   expect(await button('Stop recording').count()).toBe(0)
 })
 
+speechTest('a window that is closed while somebody speaks asks first', async () => {
+  await button('Speak your prompt').click()
+  await button('Stop recording').waitFor()
+  await app.closeWindow()
+  await page.getByText('Recording: running').waitFor()
+  await button('Keep open').click()
+  await expect.poll(() => watchedNow('recorded')).toBeGreaterThan(2)
+  await button('Stop recording').click()
+  await expect.poll(() => field().inputValue()).toContain('What can you see from the lighthouse?')
+  await field().fill('')
+})
+
 speechTest('a photo is taken into the chat, and the camera is on only while its dialog is open', async () => {
   await button('Capture image from camera').press('Enter')
   // The next Enter takes the picture.

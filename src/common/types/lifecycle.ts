@@ -72,6 +72,8 @@ export type InFlightWorkItem =
   | { kind: 'media-run'; mode: ArtifactRunMode; state: { status: 'running' } | { status: 'queued'; count: number } }
   | { kind: 'task-run'; taskId: string; sessionId?: string; name?: string; state: TaskRunWorkState }
   | { kind: 'prompt-run'; sessionId: string; name?: string; state: StepState }
+  /** Somebody speaks to the microphone. */
+  | { kind: 'recording'; state: { status: 'running' } }
 
 /* The close question. */
 

@@ -144,6 +144,7 @@ export interface LaterStores {
     synthesizeToolAvailable: boolean
     /** Somebody speaks to the microphone, or listens to an answer. */
     isTalking: boolean
+    isRecording: boolean
     /** Something here is quick enough to read answers aloud. */
     speakRepliesAvailable: boolean
     transcriptionAvailable: boolean

@@ -206,6 +206,7 @@ export function quietStores(): LaterStores {
     speech: {
       synthesizeToolAvailable: false,
       isTalking: false,
+      isRecording: false,
       speakRepliesAvailable: false,
       transcriptionAvailable: false,
       conversationLabelForTtsFile: (key) => `chat_${key.slice(-8)}`,

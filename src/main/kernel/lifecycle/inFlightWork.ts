@@ -1,7 +1,7 @@
 /**
  * The work that the user started and that a quit would lose, one item per turn or run. The main process knows most of it
- * and collects it on demand. The window reports what only it knows: Prompt Runs, and Task Runs before their marker is on
- * disk.
+ * and collects it on demand. The window reports what only it knows: Prompt Runs, Task Runs before their marker is on disk,
+ * and recordings.
  */
 import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { AgentTask } from '../../../common/types/agent.ts'
@@ -99,6 +99,7 @@ export function collectInFlightWork(sources: InFlightWorkSources): InFlightWorkI
         : { kind: 'chat-turn' as const, ...(title && { name: title }), state }
     }),
     ...collectMediaRuns(artifactRuns),
+    ...rendererWork.filter(({ kind }) => kind === 'recording'),
   ]
 }
 

@@ -18,6 +18,8 @@ function workLabel(item: InFlightWorkItem): string {
       return item.name ? t('CLOSE_ITEM_CHAT', { name: item.name }) : t('CLOSE_ITEM_CHAT_UNNAMED')
     case 'home-agent-turn':
       return t('CLOSE_ITEM_HOME_AGENT')
+    case 'recording':
+      return t('SPEECH_RECORDING')
     case 'media-run':
       return t(
         ({ video: 'CLOSE_ITEM_VIDEO', imageEdit: 'CLOSE_ITEM_IMAGE_EDIT', imageGen: 'CLOSE_ITEM_IMAGE_GEN' } as const)[

@@ -146,6 +146,7 @@ test.for<[InFlightWorkItem, string]>([
   [{ kind: 'chat-turn', state: { status: 'queued' } }, 'Chat: queued'],
   [{ kind: 'home-agent-turn', state: { status: 'running' } }, 'Home Agent: running'],
   [{ kind: 'media-run', mode: 'video', state: { status: 'queued', count: 3 } }, 'Video generation: 3 queued'],
+  [{ kind: 'recording', state: { status: 'running' } }, 'Recording: running'],
 ])('a line says what runs and how it stands: %#', ([item, line]) => {
   expect(closeQuestionLines({ items: [item], more: 0 })).toEqual([line])
 })

@@ -9,6 +9,7 @@ import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { InFlightWorkItem } from '../../../common/types/lifecycle.ts'
 import type { SessionSettingsProblem } from '../../lib/agents/settingsProblems.ts'
 import { t } from '../../lib/texts.ts'
+import { laterStores } from '../../parts/laterStores.ts'
 import { useAgentMode } from './agentMode.ts'
 import type { SessionTaskLock } from './sessions/sending.ts'
 import { setUpPromptRuns } from './tasks/promptRuns.ts'
@@ -69,6 +70,7 @@ export const useAgentTasks = defineStore('agentTasks', () => {
         state: { status: 'step' as const, index, count },
       }
     }),
+    ...(laterStores.speech?.isRecording ? [{ kind: 'recording' as const, state: { status: 'running' as const } }] : []),
   ])
   watch(inFlightWork, (work) => hostApi.reportInFlightWork(work), { immediate: true })
 
