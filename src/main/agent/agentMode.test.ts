@@ -309,18 +309,19 @@ test('an answer that fills the context to the brim is begun again with more room
   await small.stop()
 })
 
-test('a file that fills the context also after more room was made is written in pieces', async () => {
+test('a file that fills the context also after more room was made is written in pieces, or ends the turn', async () => {
   const small = await startLlamaServer({}, ['--ctx-size', '8192'])
   const world = createAgentWorld({ server: () => small.baseUrl })
   const modelConfig = { ...world.configOf().modelConfig, baseUrl: small.baseUrl, contextWindow: 8192 }
-  const steps = [
-    call('write', { path: 'a.txt', content: 'x'.repeat(60_000) }),
-    call('write', { path: 'a.txt', content: 'x' }),
-  ]
-  const told = await world.run(`${'word '.repeat(3600)}\n${answers(...steps, '!say Done.')}`, { modelConfig })
+  const write = (letters: number) => call('write', { path: 'a.txt', content: 'x'.repeat(letters) })
+  const run = (...steps: string[]) => world.run(`${'word '.repeat(3600)}\n${answers(...steps)}`, { modelConfig })
+  const told = await run(write(60_000), write(1), '!say Done.')
   expect(told).toMatchObject({ text: 'Done.', errors: [] })
   expect(told.results).toContainEqual(expect.stringContaining('can be written in several smaller pieces'))
   expect(readFileSync(join(world.workspace, 'a.txt'), 'utf8')).toBe('x')
+  expect((await run(...Array.from({ length: 9 }, () => write(60_000)))).errors).toEqual([
+    expect.stringContaining('the model takes 8192'),
+  ])
   await world.shutdownAgentMode()
   await small.stop()
 })

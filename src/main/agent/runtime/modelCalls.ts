@@ -19,6 +19,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
 import type { TokenMeasure } from './tokenMeasure.ts'
+import { CUT_OFF } from './wholeCalls.ts'
 import { withoutMiddle } from './withoutMiddle.ts'
 import { mendWrittenCalls } from './writtenCalls.ts'
 
@@ -125,7 +126,8 @@ export function createModelCalls({
       const message = await result()
       if (isSummary) return judgeSummary(message, excerptOf(context, model.contextWindow), settings.measure.isFull())
       if (isTooLong(message)) for (const prompt of tooLongPrompts(messages)) refused.add(prompt.timestamp)
-      const judged = judgeStep(message, model.contextWindow, settings.measure.isFull())
+      const mayBeCut = settings.measure.isFull() && !hasJustBeenCut(messages)
+      const judged = judgeStep(message, model.contextWindow, mayBeCut)
       const isFull = judged.errorMessage?.startsWith(CONTEXT_FULL) ?? false
       settings.measure.learn({ ...context, messages }, promptTokensOf(message), isFull)
       return judged
@@ -226,18 +228,23 @@ function excerptOf({ messages }: Context, contextWindow: number): string | undef
 /**
  * An answer that ended because the context was full would end there again and again. The runtime summarises the
  * conversation and asks anew, once it reads that there is no room. A call that fills it even then is too long itself: it stays
- * as it is, cut off, and the model hears that it can write a file in pieces.
+ * as it is, cut off, and the model hears once that it can write a file in pieces.
  */
-function judgeStep(message: AssistantMessage, contextWindow: number, wasFull: boolean): AssistantMessage {
+function judgeStep(message: AssistantMessage, contextWindow: number, mayBeCut: boolean): AssistantMessage {
   if (isTooLong(message)) return failed(message, `${CONTEXT_FULL} (${message.errorMessage})`)
   if (BROKEN_OFF_TEXTS.some((text) => message.errorMessage?.includes(text))) return failed(message, BROKEN_OFF)
   const { input, cacheRead, output } = message.usage
   const tokens = input + cacheRead + output
   if (message.stopReason !== 'length' || tokens < contextWindow * FULL) return message
   const isCall = message.content.some(({ type }) => type === 'toolCall')
-  if (wasFull && isCall && output > contextWindow * PIECE) return message
+  if (mayBeCut && isCall && output > contextWindow * PIECE) return message
   const needed = Math.max(tokens, contextWindow)
   return failed(message, `${CONTEXT_FULL} (The prompt has ${needed} tokens, the model takes at most ${contextWindow}.)`)
+}
+
+function hasJustBeenCut(messages: Context['messages']): boolean {
+  const last = messages.at(-1)
+  return last?.role === 'toolResult' && last.content.some((part) => textOf(part).includes(CUT_OFF))
 }
 
 /** As its server has counted them; 0 when it hasn't. */

@@ -4,7 +4,7 @@
  */
 import type { ExtensionFactory } from '@mariozechner/pi-coding-agent'
 
-const CUT_OFF =
+export const CUT_OFF =
   'This call was cut off before all of its arguments had arrived, so nothing ran. Make it again; a long file can be written in several smaller pieces.'
 
 export const runOnlyWholeCalls: ExtensionFactory = (api) => {
