@@ -1,6 +1,6 @@
 /**
- * Draws the sky that lights 3D models and stands behind their still pictures: `node scripts/pictures/panorama.ts`. All around
- * once from left to right, from the zenith down to the ground.
+ * Draws the sky that lights 3D models and stands behind their still pictures: `node scripts/run.mjs pictures/panorama`. All
+ * around once from left to right, from the zenith down to the ground.
  */
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'

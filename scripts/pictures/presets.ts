@@ -1,5 +1,5 @@
 /**
- * Draws the pictures of the shipped presets: `node scripts/pictures/presets.ts`. They are seen at 112 pixels and at 20,
+ * Draws the pictures of the shipped presets: `node scripts/run.mjs pictures/presets`. They are seen at 112 pixels and at 20,
  * so each has one large thing in front of the sea. A new preset gets an entry here.
  */
 import { mkdirSync, writeFileSync } from 'node:fs'
