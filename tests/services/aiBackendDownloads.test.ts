@@ -218,11 +218,9 @@ describe('a stop', () => {
   })
 })
 
-test('fails when a file only comes in one piece, and always breaks on the way', async () => {
-  const impatient = await startAiBackend(hub.url, { env: { ZMBX_HUB_PATIENCE: '0' } })
-  onTestFinished(impatient.stop)
+test('fails at once when a file only comes in one piece, and always breaks on the way', async () => {
   behave({ ignoresRange: true, breakAt: Array<number>(20).fill(1_000_000) })
-  expect(await collect(impatient.download([model()]))).toMatchObject([
+  expect(await collect(service.download([model()]))).toMatchObject([
     { err_type: 'download_exception', message: expect.stringContaining('breaks each time') as string },
   ])
 })

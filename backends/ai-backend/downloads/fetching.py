@@ -152,7 +152,7 @@ class Fetcher:
             if stream.start != begin:
                 # This server only sends whole files.
                 if partial.times_in_one == MOST_TIMES_IN_ONE:
-                    raise HubUnreachable(f'{file.path} only comes in one piece, and the connection breaks each time')
+                    raise WrongContent(f'{file.path} only comes in one piece, and the connection breaks each time')
                 partial.restart(stretch, in_one=True)
                 raise Outdated
             for piece in stream.pieces():
