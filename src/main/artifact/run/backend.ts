@@ -60,17 +60,27 @@ export async function installMissingRequirements(
     return true
   }
   const wasInUse = await stopIfInUse()
-  // A download may take long and says nothing. The programs that do it give up by themselves when nothing comes.
-  const headway = setInterval(run.touch, HEADWAY_MS)
   try {
-    for (const specifier of packages) {
-      await customNodes.installPypiPackage(specifier).catch(explainedAs('media/no-package', specifier))
-    }
-    for (const { spec, id } of nodes) await customNodes.installCustomNode(id).catch(explainedAs('media/no-node', spec))
+    await whileSilent(run, async () => {
+      for (const specifier of packages) {
+        await customNodes.installPypiPackage(specifier).catch(explainedAs('media/no-package', specifier))
+      }
+      for (const { spec, id } of nodes)
+        await customNodes.installCustomNode(id).catch(explainedAs('media/no-node', spec))
+    })
   } finally {
-    clearInterval(headway)
     // Others may be using it, whatever became of the installation.
     if ((await stopIfInUse()) || wasInUse) await restart(service)
+  }
+}
+
+/** For downloads and loads, which may take long and say nothing. They give up by themselves when nothing comes. */
+export async function whileSilent<Result>(run: ActiveRun, work: () => Promise<Result>): Promise<Result> {
+  const headway = setInterval(run.touch, HEADWAY_MS)
+  try {
+    return await work()
+  } finally {
+    clearInterval(headway)
   }
 }
 

@@ -31,6 +31,7 @@ import {
   failRunWhenComfyStops,
   installMissingRequirements,
   startBackendAndWait,
+  whileSilent,
   type RunnerComfyService,
   type WatchComfyStatus,
 } from './backend.ts'
@@ -129,7 +130,9 @@ async function startImageServers(
     const chosen = inputs.find(({ nodeInput }) => nodeInput === 'model')?.current
     const modelId = chosen ? String(chosen) : preset.requiredModels?.[0]?.model
     if (!modelId) return void run.fail('No model id configured for KSRV image generation.')
-    const server = await ensureKsrvImageReady(modelId, keepModelsLoaded, `${params.width}x${params.height}`)
+    const server = await whileSilent(run, () =>
+      ensureKsrvImageReady(modelId, keepModelsLoaded, `${params.width}x${params.height}`),
+    )
     if (!server.success)
       return void run.fail(failure('media/no-image-server', { server: 'KSRV image server', reason: server.error }))
     urls.ksrv = server.url
