@@ -30,11 +30,13 @@ test("a failure is told in the user's language, with the reason in it; what a se
     say(full, inEnglish(full)),
     explain(failure('answer/only-thoughts')),
     explain(new Error('vk::DeviceLost')),
+    explain(failure('media/inputs-missing', { names: 'Reference Image, Depth' })),
   ]
   showLanguage(null)
   expect(told).toEqual([
     'Ihre letzten Änderungen konnten nicht in D:\\ gespeichert werden. Der Datenträger ist voll.',
     expect.stringContaining('Erhöhen Sie „Max. Token“ in den Einstellungen, oder schalten Sie „Nachdenken“ aus.'),
     'vk::DeviceLost',
+    'Missing required image inputs: Referenzbild, Depth',
   ])
 })

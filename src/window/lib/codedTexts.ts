@@ -3,6 +3,7 @@ import { extractMessage } from '../../common/lib/appErrors.ts'
 import { HYBRID_CLOUD_NAME } from '../../common/lib/chat/openAiApi.ts'
 import { codedTextOf, type CodedText } from '../../common/lib/codedTextOf.ts'
 import type { TextCode } from '../../common/lib/codedTexts.ts'
+import { workflowLabel } from './labels.ts'
 import { t, type MessageKey } from './texts.ts'
 
 const KEYS: Record<TextCode, MessageKey> = {
@@ -164,7 +165,13 @@ export function say(coded: CodedText | undefined, english: string): string {
     name,
     typeof value === 'object' ? say(value, '') : value,
   ])
-  return t(key, { ...namesOfSettings(), ...Object.fromEntries(values) })
+  return t(key, { ...namesOfSettings(), ...Object.fromEntries(values), ...namesOfPictures(coded) })
+}
+
+/** Those that a workflow lacks, as its settings call them. */
+function namesOfPictures({ code, values }: CodedText): { names?: string } {
+  if (code !== 'media/inputs-missing') return {}
+  return { names: String(values?.names).split(', ').map(workflowLabel).join(', ') }
 }
 
 /** Why something failed, whatever was thrown or answered. */

@@ -3,7 +3,7 @@ import { BACKENDS } from '../../common/lib/backends.ts'
 import { HYBRID_CLOUD_NAME } from '../../common/lib/chat/openAiApi.ts'
 import type { ModeType } from '../../common/types/preset.ts'
 import type { BackendServiceName, BackendStatus } from '../../common/types/services.ts'
-import { t, type MessageKey } from './texts.ts'
+import { findText, t, type MessageKey } from './texts.ts'
 
 /** The states of a backend that have a colour of their own. */
 export type ServiceState = 'running' | 'failed' | 'absent' | 'ready' | 'busy' | 'other'
@@ -59,4 +59,9 @@ export function mapStatusToColor(status: BackendStatus): string {
 /** The message key of a label that a preset file gives: "Canny - High Threshold" ends in CANNY_HIGH_THRESHOLD. */
 export function getTranslationLabel(prefix: string, label: string): string {
   return prefix + label.replace(/ - |-| /g, '_').toUpperCase()
+}
+
+/** What the user reads in place of the label that a preset file gives a setting of its workflow. */
+export function workflowLabel(label: string): string {
+  return findText(getTranslationLabel('SETTINGS_IMAGE_COMFY_', label)) ?? label
 }
