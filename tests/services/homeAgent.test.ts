@@ -276,23 +276,27 @@ test('Telegram: an answer whose connection breaks on the way comes again, and ra
   expect(telegram.shown.map(({ text }) => text)).toEqual(['The answer', 'The answer'])
 })
 
-test('two computers that listen with the same credentials both say so', async () => {
-  const listen = async (fields: Record<string, string>, kind: string) => {
-    state = temporaryFolder()
-    const service = await start()
-    await service.call(`/channel/${kind}/config`, fields)
-    return () => json(service.call(`/channel/${kind}/identity`))
-  }
-  const bot = { token: telegram.token, chatId: '42' }
-  const both = [await listen(bot, 'telegram'), await listen(bot, 'telegram')]
-  await expect
-    .poll(() => Promise.all(both.map((identity) => identity())), { timeout: 20_000 })
-    .toEqual(both.map(() => ({ identity: '42', trouble: 'shared' })))
+/** Gives what it tells of the channel. */
+async function listenAsAnother(kind: string, fields: Record<string, string>) {
+  state = temporaryFolder()
+  const service = await start()
+  await service.call(`/channel/${kind}/config`, fields)
+  return () => json(service.call(`/channel/${kind}/identity`))
+}
 
+test('Telegram: two computers that listen with the same credentials both say so', async () => {
+  const bot = { token: telegram.token, chatId: '42' }
+  const both = [await listenAsAnother('telegram', bot), await listenAsAnother('telegram', bot)]
+  await expect
+    .poll(() => Promise.all(both.map((identity) => identity())))
+    .toEqual(both.map(() => ({ identity: '42', trouble: 'shared' })))
+})
+
+test('Slack: two computers that listen with the same credentials both say so', async () => {
   const app = { botToken: slack.botToken, appToken: slack.appToken, userId: slack.owner }
-  const first = await listen(app, 'slack')
+  const first = await listenAsAnother('slack', app)
   await expect.poll(slack.connections).toBe(1)
-  const second = await listen(app, 'slack')
+  const second = await listenAsAnother('slack', app)
   await expect.poll(second).toEqual({ identity: slack.owner, trouble: 'shared' })
   // Slack counts for whoever connects, which each does now and then.
   expect(await first()).toEqual({ identity: slack.owner })
