@@ -200,7 +200,11 @@ test.each([
     const service = await createService()
     await install(service, before)
     git(comfy, 'checkout', '--force', next)
-    expect(await service.serviceIsSetUp()).toBe(false)
+    const answers = [await service.serviceIsSetUp()]
+    // Older releases of the application didn't write down the commit.
+    writeFileSync(file('.zmbx-comfyui-deps.json'), read('.zmbx-comfyui-deps.json').replace('"commit"', '"other"'))
+    answers.push(await service.serviceIsSetUp())
+    expect(answers).toEqual([false, false])
     await install(service, next)
     expect(await service.serviceIsSetUp()).toBe(true)
   },

@@ -53,7 +53,7 @@ import {
   sanitizeUserComfyUiParameters,
 } from './launchFlags.ts'
 import { configureComfyUiManagerSecurityLevel } from './managerSecurity.ts'
-import { normalizeComfyUiRef, readDepsMarker, type ComfyUiDepsMarker } from './revisions.ts'
+import { normalizeComfyUiRef, readDepsMarker } from './revisions.ts'
 import {
   effectiveVariant,
   installedVariant,
@@ -160,7 +160,9 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     if (current) this.#revision = current
     if (this.#needsOtherVariant()) return false
     const marker = readDepsMarker(this.serviceDir)
-    if (marker && !(await this.#isCheckedOut(marker))) return false
+    // After an update that was cut off the packages are still those of the version before.
+    const { checkoutMatchesRevision } = this.#checkout()
+    if (marker && current && !(await checkoutMatchesRevision(marker.commit || marker.revision))) return false
     const isFlexible = marker?.mode === 'flexible'
     try {
       const details = await checkBackendWithDetails(
@@ -189,16 +191,6 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     }
     this.#variantMismatchTold = true
     return true
-  }
-
-  /** Not after an update that was cut off: its packages are still those of the version before. */
-  async #isCheckedOut({ mode, revision, commit }: ComfyUiDepsMarker): Promise<boolean> {
-    const head = await this.#checkout()
-      .gitRun('rev-parse', 'HEAD')
-      .catch(() => '')
-    if (commit && head) return head.trim() === commit
-    // Older releases of the application noted no commit.
-    return mode === 'locked' || revision === normalizeComfyUiRef(this.#revision)
   }
 
   async getCurrentVersion(): Promise<string | undefined> {
