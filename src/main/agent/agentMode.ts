@@ -119,9 +119,10 @@ export function createAgentMode(deps: AgentModeDeps) {
       const live = state.turns.get(sessionId)?.live ?? state.active
       return live?.sessionId === sessionId ? live.workspaceDir : undefined
     },
-    /** What an agent's slash command answers its user. */
+    /** What an agent's slash command answers its user, who hears no more of one that was stopped. */
     tellInTurn(sessionId: string, text: string, coded?: CodedText) {
-      state.turns.get(sessionId)?.notice?.(text, coded)
+      const turn = state.turns.get(sessionId)
+      if (!turn?.abort.signal.aborted) turn?.notice?.(text, coded)
     },
     /** Shows the user a picture under the tool's card. The model doesn't get it. */
     showToolImage(sessionId: string, toolCallId: string, dataUri: string, label: string) {

@@ -137,9 +137,18 @@ test('after ten answers it reads them without long thoughts, and says what it do
   await world.shutdownAgentMode()
 })
 
+/** An answer that doesn't come. */
+const never = (signal?: AbortSignal | null) =>
+  new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
+
 function generalNotes({ appData }: { appData: string }) {
   const file = join(appData, 'pi/agent/memory/MEMORY.md')
   return existsSync(file) && readFileSync(file, 'utf8')
+}
+const asFile = (notes: string[]) => notes.map((note) => `- ${note}\n`).join('')
+function writeGeneralNotes({ appData }: { appData: string }, notes: string[]) {
+  mkdirSync(join(appData, 'pi/agent/memory'), { recursive: true })
+  writeFileSync(join(appData, 'pi/agent/memory/MEMORY.md'), asFile(notes))
 }
 const noteOf = (text: string) => `So\n!say ${JSON.stringify({ add: [{ about: 'general', text }] })}`
 
@@ -199,8 +208,6 @@ test('a provider reads what was said to its own model, and never what stayed on 
 
 test('on a slow computer nobody waits for it, and it is done later', async () => {
   let isSlow = true
-  const never = (signal?: AbortSignal | null) =>
-    new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
   const world = open(undefined, {
     createModelFetch: () => (request) =>
       isSlow && request.body.includes('You keep the memory')
@@ -212,6 +219,59 @@ test('on a slow computer nobody waits for it, and it is done later', async () =>
   isSlow = false
   await world.run('Go on', { capabilities })
   await expect.poll(() => generalNotes(world)).toBe('- It is slow.\n')
+  await world.shutdownAgentMode()
+})
+
+test('a full memory is tidied up, also by a model that leaves out the empty lists', async () => {
+  const notes = Array.from({ length: 60 }, (_, index) => `${index}${' so'.repeat(90)}`)
+  const tidy = `!say ${JSON.stringify({ general: notes.slice(20) })}`
+  const world = open(undefined, {
+    createModelFetch: () => (request) => {
+      const { messages, ...rest } = JSON.parse(request.body)
+      const body = JSON.stringify({ ...rest, messages: [{ ...messages.at(-1), content: tidy }] })
+      return fetch(`${server.baseUrl}/v1/chat/completions`, { ...request, body })
+    },
+  })
+  writeGeneralNotes(world, notes)
+  expect((await world.run('/memory-consolidate', { capabilities })).text).toBe('Memory is tidy.')
+  expect(generalNotes(world)).toBe(asFile(notes.slice(20)))
+  await world.shutdownAgentMode()
+})
+
+test('whoever stops the tidying up waits no longer, and hears of no failure', async () => {
+  const asked = vi.fn()
+  const createModelFetch: AgentModeDeps['createModelFetch'] = () => (request) => {
+    asked()
+    return never(request.signal)
+  }
+  const world = open(undefined, { createModelFetch })
+  const running = world.run('/memory-consolidate', { capabilities })
+  await expect.poll(() => asked.mock.calls.length).toBe(1)
+  world.cancelAgentTurn('zmbx-agent-1')
+  expect(await running).toMatchObject({ text: '', errors: [], last: 'agent-turn-done' })
+  await world.shutdownAgentMode()
+})
+
+test('what was noted is not read again because the tidying up broke off', async () => {
+  let reviews = 0
+  let tidying = 0
+  const world = open(undefined, {
+    createModelFetch: () => (request) => {
+      if (request.body.includes('You keep the memory')) reviews += 1
+      if (!request.body.includes('Tidy up')) return fetch(`${server.baseUrl}/v1/chat/completions`, request)
+      tidying += 1
+      return never(request.signal)
+    },
+  })
+  writeGeneralNotes(
+    world,
+    Array.from({ length: 50 }, (_, index) => `${index}`),
+  )
+  for (let turn = 0; turn < 10; turn += 1) await world.run('Go on', { capabilities })
+  await expect.poll(() => tidying).toBe(1)
+  await world.run('Go on', { capabilities })
+  await expect.poll(world.orchestrator.turnQueueHolder).toBe(null)
+  expect([reviews, tidying]).toEqual([1, 1])
   await world.shutdownAgentMode()
 })
 

@@ -32,7 +32,6 @@ const SETTINGS = {
   correctionDetection: true,
   autoConsolidate: true,
 }
-const CONSOLIDATION_TAKES_MS = 30_000
 const CORRECTION = /^(no\b|nope|wrong|stop\b|actually|i said|i told you|don't|do not|never|always|not like)/i
 const SUBJECTS: Record<NoteSubject, string> = { general: 'In general', user: 'About the user', project: 'This project' }
 
@@ -132,7 +131,7 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, rea
     },
     async '/memory-consolidate'({ model }) {
       const reviewer = createReviewer(await loadAgentRuntime(host.agentDir), notes)
-      await reviewer.consolidate(model, AbortSignal.timeout(CONSOLIDATION_TAKES_MS))
+      await reviewer.consolidate(model)
       tell('memory/tidy')
     },
     async '/memory-index-sessions'() {

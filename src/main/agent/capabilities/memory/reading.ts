@@ -84,8 +84,6 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
     try {
       await reviewer.review(model, said.slice(0, letters), { signal, isWanted })
       keepPace((letters * REVIEW_TAKES_MS) / (Date.now() - startedAt))
-      const isFull = noteSubjects.some((subject) => notes.read(subject).length >= MANY_NOTES)
-      if (isFull) await reviewer.consolidate(model, signal)
     } catch (error) {
       if (late.aborted) keepPace(letters / 2)
       if (signal.aborted) return
@@ -94,6 +92,10 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
     }
     const answers = unread.filter((entry) => entry.type === 'message' && entry.message.role === 'assistant').length
     if (isWanted()) createUnreadSessions(host.agentDir).markRead(session, session.lastRead ?? '', answers)
+    const isFull = noteSubjects.some((subject) => notes.read(subject).length >= MANY_NOTES)
+    if (isFull && !stop.aborted) {
+      await reviewer.consolidate(model, AbortSignal.any([stop, AbortSignal.timeout(LONGEST_REVIEW_MS)]))
+    }
   }
 
   return { readNext }

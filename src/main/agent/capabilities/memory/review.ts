@@ -11,7 +11,8 @@ const ReviewSchema = z.object({
   remove: z.array(NoteSchema).default([]),
   skills: z.array(z.object({ name: z.string(), description: z.string(), body: z.string() })).default([]),
 })
-const ConsolidationSchema = z.record(z.enum(noteSubjects), z.array(z.string()))
+/** Models leave out lists that stay empty. */
+const ConsolidationSchema = z.partialRecord(z.enum(noteSubjects), z.array(z.string()))
 
 const ANSWER_TOKENS = 2000
 
@@ -24,14 +25,19 @@ Answer with JSON only: {"add":[{"about":"user","text":"..."}],"remove":[{"about"
 
 const CONSOLIDATE = `Tidy up these notes: join those that say the same, drop what is outdated or contradicted by a later one, and keep every other fact. Answer with JSON only, in the same form: {"general":["..."],"user":["..."],"project":["..."]}.`
 
+interface AskOptions {
+  signal?: AbortSignal
+  maxTokens?: number
+}
+
 export function createReviewer({ completeSimple }: Pick<AgentRuntime, 'completeSimple'>, notes: MemoryNotes) {
-  async function ask(model: ExtensionContext['model'], system: string, text: string, signal: AbortSignal) {
+  async function ask(model: ExtensionContext['model'], system: string, text: string, options: AskOptions = {}) {
     if (!model) throw new Error('There is no model to ask.')
     const message = { role: 'user' as const, content: text, timestamp: Date.now() }
     const answer = await completeSimple(
       model,
       { systemPrompt: system, messages: [message] },
-      { apiKey: 'unused', signal, maxTokens: ANSWER_TOKENS },
+      { apiKey: 'unused', maxTokens: ANSWER_TOKENS, ...options },
     )
     if (answer.stopReason !== 'stop') throw new Error(answer.errorMessage ?? 'The model did not finish.')
     const written = answer.content.map((part) => (part.type === 'text' ? part.text : '')).join('')
@@ -48,7 +54,7 @@ export function createReviewer({ completeSimple }: Pick<AgentRuntime, 'completeS
       { signal, isWanted }: { signal: AbortSignal; isWanted(): boolean },
     ) {
       const text = `Notes so far:\n${JSON.stringify(current())}\n\n<conversation>\n${said}\n</conversation>`
-      const { add, remove, skills } = ReviewSchema.parse(await ask(model, REVIEW, text, signal))
+      const { add, remove, skills } = ReviewSchema.parse(await ask(model, REVIEW, text, { signal }))
       if (!isWanted()) return
       for (const note of remove) notes.remove(note.about, note.text)
       for (const note of add) notes.add(note.about, note.text)
@@ -56,9 +62,12 @@ export function createReviewer({ completeSimple }: Pick<AgentRuntime, 'completeS
     },
 
     /** A list that comes back empty is a mistake of the model, and changes nothing. */
-    async consolidate(model: ExtensionContext['model'], signal: AbortSignal): Promise<Record<NoteSubject, number>> {
+    async consolidate(model: ExtensionContext['model'], signal?: AbortSignal): Promise<Record<NoteSubject, number>> {
       const before = current()
-      const after = ConsolidationSchema.parse(await ask(model, CONSOLIDATE, JSON.stringify(before), signal))
+      const text = JSON.stringify(before)
+      // The answer is about as long, and in some scripts each letter is a token.
+      const maxTokens = Math.max(ANSWER_TOKENS, text.length)
+      const after = ConsolidationSchema.parse(await ask(model, CONSOLIDATE, text, { signal, maxTokens }))
       const removed = { general: 0, user: 0, project: 0 }
       for (const subject of noteSubjects) {
         const tidy = after[subject] ?? []
