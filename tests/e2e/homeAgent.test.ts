@@ -82,6 +82,9 @@ test('an answer reaches the phone whole, also when the window is loaded anew in 
   await phone.say('!say The first half\n!wait 5000\n!say and the second.')
   await phone.hears('The first half')
   await app.page.reload()
+  // Who isn't sure that it helped does so once more.
+  await app.page.getByRole('switch', { name: 'Home Agent' }).waitFor()
+  await app.page.reload()
   await phone.hears(/The first half.*and the second\./s)
   expect(await stopped.count()).toBe(before)
 })

@@ -14,14 +14,15 @@ const InterruptibleSchema = z.object({
 })
 type Interruptible = z.infer<typeof InterruptibleSchema>
 
-/** Answers what takes the note back. */
+/** Answers what takes the note back, unless the next answer has left its own by then. */
 export function noteInterruptible(answer: Interruptible): () => void {
-  sessionStorage.setItem(KEY, JSON.stringify(answer))
-  return () => sessionStorage.removeItem(KEY)
+  const note = JSON.stringify(answer)
+  sessionStorage.setItem(KEY, note)
+  return () => void (sessionStorage.getItem(KEY) === note && sessionStorage.removeItem(KEY))
 }
 
-export function takeInterrupted(): Interruptible | undefined {
+/** It stays until the answer has ended: this page may be loaded anew, too. */
+export function readInterrupted(): Interruptible | undefined {
   const note = sessionStorage.getItem(KEY)
-  sessionStorage.removeItem(KEY)
   return note === null ? undefined : InterruptibleSchema.safeParse(JSON.parse(note)).data
 }

@@ -18,7 +18,7 @@ import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { whatIsMissing, whyNotAdded } from '../prompt/documents.ts'
 import { streamAnswer } from './answerStream.ts'
-import { noteInterruptible, takeInterrupted } from './interrupted.ts'
+import { noteInterruptible, readInterrupted } from './interrupted.ts'
 import { relayTurnError, reply, replyMarkdown, reportSilently, tell, whileTyping, type Place } from './place.ts'
 import { TOLD_OF_QUEUE_AFTER_MS, type RemoteTurn, type RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
@@ -157,7 +157,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     if (said && fromVoice) await speak(place, said)
   }
 
-  let interrupted = takeInterrupted()
+  let interrupted = readInterrupted()
   let goingOn: Promise<boolean> | undefined
 
   /**
@@ -166,7 +166,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
    */
   async function goOn(adapter: ChannelAdapter): Promise<boolean> {
     if (interrupted?.kind !== adapter.kind) return false
-    const { key, before, meta } = interrupted
+    const answer = interrupted
+    const { key, before, meta } = answer
     const place = { adapter, meta }
     const chat = useOpenAiCompatibleChat()
     const rest = async () => {
@@ -180,7 +181,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     }
     goingOn ??= (async () => {
       await chat.whenResumed()
-      const ended = await whileTyping(place, (stopTyping) => follow(place, key, stopTyping, rest, before))
+      const run = () => rest().finally(noteInterruptible(answer))
+      const ended = await whileTyping(place, (stopTyping) => follow(place, key, stopTyping, run, before))
       await finish(place, ended)
       return ended.message !== undefined || ended.failure !== undefined
     })().finally(() => (interrupted = undefined))
