@@ -3,12 +3,10 @@
  * was open. The agent runtime keeps its own files elsewhere. Unlike a chat thread, a record brings its own `updatedAt`:
  * saving it again doesn't make it newer.
  */
-import { join } from 'node:path'
 import { z } from 'zod'
 import { extractMessage } from '../../common/lib/appErrors.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
 import { outlineOf } from '../../common/lib/chat/transcriptOutline.ts'
-import { failure } from '../../common/lib/codedTexts.ts'
 import {
   AgentSessionRecordSchema,
   type AgentSessionBootstrap,
@@ -149,11 +147,7 @@ export function createAgentSessionFiles(deps: StoreDeps) {
   }
 
   async function readAgentSessionMessages(id: string): Promise<unknown[]> {
-    assertSafeFileId(id, NOUN)
-    const folder = side.placeToRead()
-    const record = await sessions.read(folder, id)
-    if (!record) throw failure('session/unreadable', { path: join(folder.path, `${id}.json`) })
-    return record.messages
+    return (await sessions.readExisting(side.placeToRead(), id)).messages
   }
 
   /** Empty when there is no readable record. */

@@ -3,7 +3,6 @@
  * what the user does to a thread, the chat engine what a turn adds to it; messages are stored as they come, but for the
  * repair that keeps a half-finished tool call from spoiling every later turn.
  */
-import { join } from 'node:path'
 import { z } from 'zod'
 import {
   restoreMissingHistory,
@@ -13,7 +12,6 @@ import {
 } from '../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../common/lib/chat/messageRepair.ts'
 import { outlineOf } from '../../common/lib/chat/transcriptOutline.ts'
-import { failure } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
 import {
   ConversationKindSchema,
@@ -23,7 +21,7 @@ import {
   type ConversationLegacyState,
   type ConversationSaveRequest,
 } from '../../common/types/chat.ts'
-import { assertSafeFileId, isSafeFileId } from '../kernel/files/jsonFiles.ts'
+import { isSafeFileId } from '../kernel/files/jsonFiles.ts'
 import { makeConversationOutlines } from './conversationOutlines.ts'
 import { keepLeftovers } from './kit/legacyLeftovers.ts'
 import { makeRecordFolder } from './kit/recordFolder.ts'
@@ -67,7 +65,6 @@ export interface ConversationFileDeps extends StoreDeps {
   openChatTurns(): readonly { conversationKey: string }[]
 }
 
-const NOUN = 'conversation'
 /** The window waits for the first share. */
 const FIRST_SHARE = { threads: 20, bytes: 500_000 }
 const LATER_SHARE = 1000
@@ -85,7 +82,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   })
   const threads = makeRecordFolder<ConversationThreadFile, ConversationIndexFile>({
     side,
-    noun: NOUN,
+    noun: 'conversation',
     unreadable: { one: 'conversation/unreadable', several: 'conversations/unreadable' },
     recordSchema: ConversationThreadFileSchema,
     indexSchema: ConversationIndexFileSchema,
@@ -145,11 +142,7 @@ export function createConversationFiles(deps: ConversationFileDeps) {
   }
 
   async function readConversationMessages(id: string): Promise<unknown[]> {
-    assertSafeFileId(id, NOUN)
-    const folder = side.placeToRead()
-    const thread = await threads.read(folder, id)
-    if (!thread) throw failure('conversation/unreadable', { path: join(folder.path, `${id}.json`) })
-    return thread.messages
+    return (await threads.readExisting(side.placeToRead(), id)).messages
   }
 
   /** The share holds at least one thread, however long. */

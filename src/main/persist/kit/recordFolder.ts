@@ -7,7 +7,7 @@
 import { stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { z } from 'zod'
-import type { TextCode } from '../../../common/lib/codedTexts.ts'
+import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { assertSafeFileId, atomicWriteJson, listFileIds } from '../../kernel/files/jsonFiles.ts'
 import { makeFileChanges, replaceDocument, type Found } from './fileChanges.ts'
 import { rememberLast } from './fileMemory.ts'
@@ -41,6 +41,8 @@ interface RecordStore<Stored, Index> {
 interface RecordFolder<Stored, Index> {
   /** Nothing for a record that is missing, unreadable or not what it should be. */
   read(folder: Place, id: string): Promise<Stored | undefined>
+  /** The same for whoever can't go on without: fails with a text for the user. */
+  readExisting(folder: Place, id: string): Promise<Stored>
   /** The size of the record's file; 0 without one. */
   sizeOf(folder: Place, id: string): Promise<number>
   /** Reads many records, in the order of their ids. */
@@ -144,6 +146,11 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
 
   return {
     read,
+    async readExisting(folder, id) {
+      const record = await read(folder, id)
+      if (record === undefined) throw failure(store.unreadable.one, { path: recordFile(folder, id).path })
+      return record
+    },
     sizeOf: (folder, id) =>
       stat(recordFile(folder, id).path).then(
         ({ size }) => size,
