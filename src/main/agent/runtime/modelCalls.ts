@@ -269,14 +269,15 @@ function tooLongPrompts(messages: Context['messages']): Context['messages'] {
 
 /**
  * A conversation may have outgrown the model by so much that it can't even be summarised whole. The summary then does without
- * the middle of it.
+ * the middle of it. Whatever else is asked has to be read whole: what a model leaves out of its notes is forgotten.
  */
 function sendFitting(send: SendModelRequest): SendModelRequest {
   return async (request) => {
     let { body } = request
+    const mostCuts = body.includes('<conversation>') ? MOST_CUTS : 0
     for (let cuts = 0; ; cuts += 1) {
       const answer = await send({ ...request, body })
-      if (answer.ok || cuts === MOST_CUTS || !readRefusedLength(await answer.clone().text())) return answer
+      if (answer.ok || cuts === mostCuts || !readRefusedLength(await answer.clone().text())) return answer
       body = withoutMiddleOfLongest(body)
     }
   }

@@ -222,9 +222,12 @@ test('on a slow computer nobody waits for it, and it is done later', async () =>
   await world.shutdownAgentMode()
 })
 
-test('a full memory is tidied up, also by a model that leaves out the empty lists', async () => {
+test.each([
+  ['a full memory is tidied up, also by a model that leaves out the empty lists', 40, 40],
+  ['a model that forgets most of the notes changes nothing', 5, 60],
+])('%s', async (_what, told, kept) => {
   const notes = Array.from({ length: 60 }, (_, index) => `${index}${' so'.repeat(90)}`)
-  const tidy = `!say ${JSON.stringify({ general: notes.slice(20) })}`
+  const tidy = `!say ${JSON.stringify({ general: notes.slice(-told) })}`
   const world = open(undefined, {
     createModelFetch: () => (request) => {
       const { messages, ...rest } = JSON.parse(request.body)
@@ -234,7 +237,24 @@ test('a full memory is tidied up, also by a model that leaves out the empty list
   })
   writeGeneralNotes(world, notes)
   expect((await world.run('/memory-consolidate', { capabilities })).text).toBe('Memory is tidy.')
-  expect(generalNotes(world)).toBe(asFile(notes.slice(20)))
+  expect(generalNotes(world)).toBe(asFile(notes.slice(-kept)))
+  await world.shutdownAgentMode()
+})
+
+test('notes that are too many for the model stay as they are', async () => {
+  const notes = Array.from({ length: 60 }, (_, index) => `${index}${' so'.repeat(90)}`)
+  const refused = { message: 'request (9000 tokens) exceeds the available context size (8192 tokens)' }
+  const world = open(undefined, {
+    createModelFetch: () => async (request) => {
+      if (!request.body.includes('left out')) return Response.json({ error: refused }, { status: 400 })
+      const messages = [{ role: 'user', content: '!say {"general":["The only one that was seen."]}' }]
+      const body = JSON.stringify({ ...JSON.parse(request.body), messages })
+      return fetch(`${server.baseUrl}/v1/chat/completions`, { ...request, body })
+    },
+  })
+  writeGeneralNotes(world, notes)
+  expect((await world.run('/memory-consolidate', { capabilities })).text).toContain(refused.message)
+  expect(generalNotes(world)).toBe(asFile(notes))
   await world.shutdownAgentMode()
 })
 

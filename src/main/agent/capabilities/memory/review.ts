@@ -61,7 +61,7 @@ export function createReviewer({ completeSimple }: Pick<AgentRuntime, 'completeS
       for (const skill of skills) writeLearnedSkill(notes.memoryDir, skill)
     },
 
-    /** A list that comes back empty is a mistake of the model, and changes nothing. */
+    /** A list that has lost half of its notes is a mistake of the model, and changes nothing. */
     async consolidate(model: ExtensionContext['model'], signal?: AbortSignal): Promise<Record<NoteSubject, number>> {
       const before = current()
       const text = JSON.stringify(before)
@@ -71,7 +71,7 @@ export function createReviewer({ completeSimple }: Pick<AgentRuntime, 'completeS
       const removed = { general: 0, user: 0, project: 0 }
       for (const subject of noteSubjects) {
         const tidy = after[subject] ?? []
-        if (tidy.length === 0 || tidy.length > before[subject].length) continue
+        if (tidy.length <= before[subject].length / 2 || tidy.length > before[subject].length) continue
         // Another agent may have remembered or forgotten something meanwhile.
         const known = notes.read(subject)
         const isForgotten = (note: string) => before[subject].includes(note) && !known.includes(note)
