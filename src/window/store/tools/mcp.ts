@@ -54,7 +54,10 @@ export const useMcp = defineStore('mcp', () => {
     try {
       const status = await hostApi.mcp.getServerStatus(id)
       keep(id, status, getServerState(id).tools)
-      if (status.state === 'running') keep(id, status, await hostApi.mcp.listServerTools(id))
+      if (status.state !== 'running') return
+      const tools = await hostApi.mcp.listServerTools(id)
+      // It may have been stopped, or have failed, while it named them.
+      keep(id, getServerStatus(id), tools)
     } catch (error) {
       console.error(`Failed to refresh MCP status for ${id}:`, error)
       keep(id, { state: 'error', lastError: explain(error) })

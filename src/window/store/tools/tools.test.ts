@@ -47,6 +47,21 @@ test('a server that an agent starts, or that ends by itself, shows at once', asy
   expect([mcp.isServerConnected('a'), mcp.failureOf('a')]).toEqual([false, 'Gone'])
 })
 
+test('a server that is stopped while it names its tools stays stopped', async () => {
+  const { promise, resolve } = Promise.withResolvers<(typeof tool)[]>()
+  const { push } = freshWindow({
+    'mcp:getServerStatus': async () => running,
+    'mcp:listServerTools': () => promise,
+  })
+  const mcp = useMcp()
+  const refreshed = mcp.refreshServerStatus('a')
+  await expect.poll(() => mcp.isServerConnected('a')).toBe(true)
+  push('mcp:statusChanged', { serverId: 'a', status: { state: 'stopped' } })
+  resolve([])
+  await refreshed
+  expect(mcp.isServerConnected('a')).toBe(false)
+})
+
 test('an unreadable file is told, and what was listed stays', async () => {
   const listServers = vi.fn().mockResolvedValueOnce(servers).mockRejectedValue(new Error('Invalid MCP config file: /a'))
   freshWindow({ 'mcp:listServers': listServers, 'mcp:reloadConfig': async () => servers.slice(1) })
