@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -41,7 +42,7 @@ function build(service?: Partial<ApiService>, more: Partial<ServicesDeps> = {}) 
     defaultParameters: { comfyUi: '', llamaCpp: '' },
     ...more,
   })
-  return { ...rows, ...buildModelServersRegistry({ services, log }), settings, persistSettings }
+  return { ...rows, ...buildModelServersRegistry({ services, log }), settings, persistSettings, registry }
 }
 
 const step = (status: SetupProgress['status'], debugMessage = ''): SetupProgress => ({
@@ -263,4 +264,19 @@ test('a speech endpoint that is not there is named', async () => {
     success: false,
     error: expect.stringContaining("http://127.0.0.1:9 can't be reached") as string,
   })
+})
+
+test('an installation stops when the application ends, which waits for what it puts back', async () => {
+  let isBack = false
+  const { setUpService, registry } = build({
+    async *set_up(stopped) {
+      await once(stopped!, 'abort')
+      await new Promise(setImmediate)
+      isBack = true
+      yield step('failed')
+    },
+  })
+  void setUpService(context, 'llamacpp-backend')
+  await registry.stopAllServices()
+  expect(isBack).toBe(true)
 })

@@ -89,7 +89,8 @@ export function buildServicesRegistry(deps: ServicesDeps): InvokeHandlers<typeof
       if (service.setUpInProgress)
         return warn(`Ignoring set up request for ${name}: an installation is already in progress`)
       const stop = new AbortController()
-      const ended = setUp(service, context, log, stop.signal).finally(() => installations.delete(service))
+      const stopped = AbortSignal.any([stop.signal, services()!.closing])
+      const ended = setUp(service, context, log, stopped).finally(() => installations.delete(service))
       installations.set(service, { stop, ended })
       await ended
     },

@@ -13,6 +13,7 @@ import { killStaleProcesses } from '../install/processes/staleProcesses.ts'
 import type { ApiService, BackendHost } from './apiService.ts'
 
 const SOURCE = 'apiServiceRegistry'
+const INSTALLATIONS_END_MS = 5000
 
 const statesThatMayOwnAProcess = new Set<BackendStatus>(['running', 'starting', 'stopping', 'failed'])
 
@@ -39,7 +40,7 @@ export class ApiServiceRegistryImpl {
   readonly #log: Log
   readonly #effects: RegistryEffects
   #disabledBackends: BackendServiceName[] = []
-  #closing = false
+  readonly #closing = new AbortController()
   #leftoversEnd: Promise<void> | undefined
   /** What is left behind can be told only by all services together. */
   #allBuilt: Promise<unknown> = Promise.resolve()
@@ -87,6 +88,11 @@ export class ApiServiceRegistryImpl {
 
   setDisabledBackends(names: BackendServiceName[]): void {
     this.#disabledBackends = names
+  }
+
+  /** Fires when the application ends: an installation stops then. */
+  get closing(): AbortSignal {
+    return this.#closing.signal
   }
 
   /** The first call has the work done, so that the window opens without it. */
@@ -148,7 +154,7 @@ export class ApiServiceRegistryImpl {
     await service.detectDevices()
     await delay(100)
     // Asking for the devices can take a minute, in which the user switches it off.
-    if (this.#closing || this.#isKeptFromStart(service)) return
+    if (this.closing.aborted || this.#isKeptFromStart(service)) return
     this.#info(`Service ${service.name} started with status: ${await service.start()}`)
   }
 
@@ -158,7 +164,7 @@ export class ApiServiceRegistryImpl {
    */
   async stopAllServices(): Promise<{ serviceName: BackendServiceName; state: BackendStatus }[]> {
     this.#info('stopping all running services')
-    this.#closing = true
+    this.#closing.abort(new Error('The application is closing'))
     this.#effects.refuseNewBackends()
     const mayOwnAProcess = (service: ApiService) =>
       statesThatMayOwnAProcess.has(service.currentStatus) || (service.ownedPids?.() ?? []).length > 0
@@ -174,12 +180,20 @@ export class ApiServiceRegistryImpl {
         }
       }),
     )
+    await this.#installationsEnded()
     await Promise.all(
       this.#effects
         .runningProcesses()
         .map(({ child, owner }) => terminateProcessTree(child, { name: owner, log: this.#log })),
     )
     return states
+  }
+
+  /** What a stopped one puts back is needed after the next start. */
+  async #installationsEnded(): Promise<void> {
+    const giveUpAt = performance.now() + INSTALLATIONS_END_MS
+    while (this.#services.some(({ setUpInProgress }) => setUpInProgress) && performance.now() < giveUpAt)
+      await delay(20)
   }
 
   #info(message: string): void {
