@@ -209,11 +209,13 @@ test('an answer that broke off before its first word can be removed or written a
   const shown = { key: 'k', earlier: [], newest: undefined, reasoningInProgress: false, reasoningStartedAt: 0 }
   const thread = { ...shown, regenerate: async () => {}, removeMessage: () => {} }
   const props = { message: message(text('\n')), isLast: true }
-  const buttons = (processing: boolean) =>
+  const buttons = (processing: boolean, which = 'button') =>
     mount(AssistantMessage, { props: { ...props, thread: { ...thread, processing } } })
-      .findAll('footer button')
+      .findAll(`footer ${which}`)
       .map((button) => button.text())
   expect([buttons(true), buttons(false)]).toEqual([[], ['Copy', 'Regenerate', 'Delete']])
+  // Pressed without words to copy, it would only empty the clipboard.
+  expect(buttons(false, ':disabled')).toEqual(['Copy'])
 })
 
 test.each([
