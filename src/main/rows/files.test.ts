@@ -71,6 +71,7 @@ test('speech clips are read, shown and deleted in their folder and nowhere else'
   const outside = { success: false, error: 'path outside audio directory' }
   expect([
     await handlers.readLocalAudioAsDataUri(context, 'a.MP3'),
+    await handlers.readLocalAudioAsDataUri(context, 'gone.wav'),
     await handlers.showGeneratedAudioInFolder(context, 'a.MP3'),
     await handlers.deleteGeneratedAudio(context, join(root, 'audio/b.wav')),
     await handlers.deleteGeneratedAudio(context, 'gone.wav'),
@@ -80,6 +81,7 @@ test('speech clips are read, shown and deleted in their folder and nowhere else'
     await handlers.deleteGeneratedAudio(context, ' '),
   ]).toEqual([
     { success: true, dataUri: `data:audio/mpeg;base64,${base64('x')}` },
+    expect.objectContaining({ success: false, coded: { code: 'file/gone' } }),
     { success: true },
     { success: true },
     { success: true },

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { access, copyFile, mkdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve } from 'node:path'
-import { CodedError } from '../../common/lib/codedTexts.ts'
+import { CodedError, failure } from '../../common/lib/codedTexts.ts'
 import { smallPicturePath } from '../../common/lib/media/smallPictures.ts'
 import type { filesRows } from '../../common/types/rows/files.ts'
 import { pathInside } from '../kernel/files/folderPaths.ts'
@@ -70,6 +70,7 @@ export function buildFilesRegistry(deps: FilesDeps): InvokeHandlers<typeof files
     readLocalAudioAsDataUri: (_context, filePath) =>
       okWith(async () => {
         const path = audioPath(deps.getAudioDir(), filePath)
+        if (!existsSync(path)) throw failure('file/gone')
         const mediaType = extname(path).toLowerCase() === '.mp3' ? 'audio/mpeg' : 'audio/wav'
         return { dataUri: `data:${mediaType};base64,${await readFile(path, 'base64')}` }
       }),

@@ -195,7 +195,9 @@ test('a web trace counts pages, and opens only web addresses', async () => {
 test('a speech clip is read from its file, or says why not, and names its voice and its file', async () => {
   freshWindow({
     readLocalAudioAsDataUri: (path) =>
-      path === '/data/audio/a.wav' ? { success: true, dataUri: 'data:a' } : { success: false, error: 'invalid path' },
+      path === '/data/audio/a.wav'
+        ? { success: true, dataUri: 'data:a' }
+        : { success: false, error: 'ENOENT', coded: { code: 'file/gone' } },
   })
   const clips = [
     { ok: true, message: 'Synthesized speech', speaker: 'Ryan', savedFilePath: '/data/audio/a.wav' },
@@ -216,7 +218,7 @@ test('a speech clip is read from its file, or says why not, and names its voice 
     ]),
   ).toEqual([
     ['data:a', 'Voice: Ryana.wav'],
-    ['', 'Spokeninvalid pathb.wav'],
+    ['', 'SpokenThe file no longer exists.b.wav'],
     ['', 'No voice'],
     ['data:b', 'Old'],
     ['', ''],
