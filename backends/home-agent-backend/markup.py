@@ -88,10 +88,12 @@ def split_mrkdwn(text: str, limit: int) -> list[str]:
 
 
 def _place_to_cut(text: str, room: int) -> int:
-    marked = [(span.start(), span.end()) for span in MRKDWN_SPAN.finditer(text) if span.start() < room]
+    # What is longer than a part has to be cut anyway, and a line with many single signs is slow to look through.
+    marked = [(span.start(), span.end()) for span in MRKDWN_SPAN.finditer(text, 0, 2 * room) if span.start() < room]
     for kind in BREAKS:
         at = room
         while (at := text.rfind(kind, room // 2, at)) >= 0:
             if not any(start < at < end for start, end in marked):
                 return at + len(kind)
-    return next((start for start, end in marked if 0 < start < room < end), room)
+    # A cut right behind the opening of a block of code would leave the same text again.
+    return next((start for start, end in marked if len(FENCE) + 1 < start < room < end), room)

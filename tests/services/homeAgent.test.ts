@@ -515,6 +515,13 @@ test('Slack: each part of a long answer has whole links, signs and markup', asyn
   expect(slack.posts.at(-1)!.text).toMatch(/the end$/)
 })
 
+test('Slack: a line of code that is longer than a message comes in several', async () => {
+  const { send } = await withSlack()
+  const line = `{"_id":${'0'.repeat(6000)},"last_"}`
+  await send('reply', { text: `\`\`\`\n${line}\n\`\`\`` })
+  expect(slack.posts.map(({ text }) => /^```\n(.*)\n```$/.exec(text)?.[1]).join('')).toBe(line)
+})
+
 test('model requests go on to the chosen server, and end with their caller', async () => {
   let wasCut: Promise<unknown> | undefined
   const model = await startModelEndpoint((response, { path }) => {
