@@ -90,6 +90,17 @@ test('without a prompt the next message is one, for five minutes', async () => {
   expect(said.at(-1)).toBe('reply: Nothing to cancel.')
 })
 
+test('a menu that is open on one channel takes nothing of what is written on another', async () => {
+  const { images, place, run } = await open()
+  const elsewhere = { adapter: { ...place.adapter, kind: 'slack' as const } }
+  await images.showPicker(place, '')
+  expect(await images.takePrompt(elsewhere, 'Is the oven off?', false)).toBe(false)
+  await images.choose(place, 'Fast')
+  expect(await images.takePrompt(elsewhere, 'And the light?', false)).toBe(false)
+  await images.takePrompt(place, 'a fox', false)
+  expect(run.mock.calls.map(([{ prompt }]) => prompt)).toEqual(['a fox'])
+})
+
 test.each([
   [{ state: 'failed', items: [], error: 'No <memory>' }, ['reply: ⚠️ Image generation failed: No &lt;memory&gt;']],
   [{ state: 'completed', items: [] }, ['reply: ⚠️ Image generation did not produce any images.']],

@@ -1,7 +1,8 @@
 /**
  * `/imgGen`: a menu of presets in the channel, a prompt, and the pictures. It runs a preset as the desktop's panel does, and
- * changes nothing of what the panel shows. One menu is open at a time, for all channels together.
+ * changes nothing of what the panel shows. One menu is open at a time in a channel.
  */
+import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { ArtifactRunResult, MediaItem } from '../../../common/types/media.ts'
 import type { ToolMedia } from '../../../common/types/message.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
@@ -50,7 +51,8 @@ interface ImageRequestsOptions {
 export type ImageRequests = ReturnType<typeof createImageRequests>
 
 export function createImageRequests({ threads, turns, runner, sendMedium }: ImageRequestsOptions) {
-  let pending: Pending | undefined
+  /** Who writes elsewhere asks something of his own. */
+  const pending = new Map<ChannelKind, Pending>()
   const deadline = () => Date.now() + PENDING_MS
 
   async function showPicker(place: Place, prompt: string): Promise<void> {
@@ -69,7 +71,7 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     if (buttons.length === 0) {
       return void (await reply(place, t('CHANNEL_IMAGE_LONG_NAMES')))
     }
-    pending = { phase: 'awaitingPresetTap', prompt, deadline: deadline() }
+    pending.set(place.adapter.kind, { phase: 'awaitingPresetTap', prompt, deadline: deadline() })
     const intro = t(prompt ? 'CHANNEL_IMAGE_PICK' : 'CHANNEL_IMAGE_PICK_FIRST')
     const rows = [...buttons, { text: t('CHANNEL_QUESTION_CANCEL'), callbackData: CANCEL_CALLBACK }].map((button) => [
       button,
@@ -79,18 +81,19 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
 
   /** Also on a menu that has expired: then the prompt is asked for. */
   async function choose(place: Place, presetName: string): Promise<void> {
-    const prompt = pending?.phase === 'awaitingPresetTap' ? pending.prompt.trim() : ''
+    const { kind } = place.adapter
+    const menu = pending.get(kind)
+    const prompt = menu?.phase === 'awaitingPresetTap' ? menu.prompt.trim() : ''
     if (prompt) {
-      pending = undefined
+      pending.delete(kind)
       return run(place, presetName, prompt)
     }
-    pending = { phase: 'awaitingPrompt', presetName, deadline: deadline() }
+    pending.set(kind, { phase: 'awaitingPrompt', presetName, deadline: deadline() })
     await reply(place, t('CHANNEL_IMAGE_SELECTED', { name: escapeHtml(presetDisplayName(presetName)) }))
   }
 
   async function cancel(place: Place): Promise<void> {
-    const wasOpen = pending !== undefined
-    pending = undefined
+    const wasOpen = pending.delete(place.adapter.kind)
     await reply(place, t(wasOpen ? 'CHANNEL_IMAGE_CANCELLED' : 'CHANNEL_IMAGE_NOTHING'))
   }
 
@@ -155,22 +158,24 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     showPicker,
     choose,
     cancel,
-    expire: () => void (pending && Date.now() > pending.deadline && (pending = undefined)),
+    expire(): void {
+      for (const [kind, menu] of pending) if (Date.now() > menu.deadline) pending.delete(kind)
+    },
     /** True: the message was the prompt of an open menu, or a word beside it. */
     async takePrompt(place: Place, text: string, hasImages: boolean): Promise<boolean> {
-      if (pending?.phase === 'awaitingPresetTap' && text.trim()) {
+      const menu = pending.get(place.adapter.kind)
+      if (menu?.phase === 'awaitingPresetTap' && text.trim()) {
         await reply(place, t('CHANNEL_IMAGE_TAP'))
         return true
       }
-      if (pending?.phase !== 'awaitingPrompt') return false
+      if (menu?.phase !== 'awaitingPrompt') return false
       const prompt = hasImages && text === '[image]' ? '' : text.trim()
       if (!prompt) {
         await reply(place, t('CHANNEL_IMAGE_PROMPT_ONLY'))
         return true
       }
-      const { presetName } = pending
-      pending = undefined
-      await run(place, presetName, prompt)
+      pending.delete(place.adapter.kind)
+      await run(place, menu.presetName, prompt)
       return true
     },
   }
