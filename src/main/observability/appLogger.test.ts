@@ -40,6 +40,12 @@ test('lines reach the file until a window listens, then only when asked; the win
   expect(printed).toEqual(['[kernel]: early', '[kernel]: chatty', '[kernel]: grave'])
 })
 
+test('whoever is given only one of its functions can call it', () => {
+  const { warn } = buildLogger()
+  warn('alone', 'agent-mode')
+  expect(printed).toEqual(['[agent-mode]: alone'])
+})
+
 test('bot tokens are masked everywhere, whatever stands before them', () => {
   const logger = buildLogger()
   const token = `123456:${'a'.repeat(20)}`

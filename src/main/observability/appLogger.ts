@@ -34,17 +34,16 @@ export class AppLogger {
     this.#effects = effects
   }
 
-  info(message: string, source: string, alsoLogToFile = false) {
+  /* Handed on alone by many, so each knows its log. */
+
+  readonly info = (message: string, source: string, alsoLogToFile = false): void =>
     this.#log('info', message, source, alsoLogToFile)
-  }
 
-  warn(message: string, source: string, alsoLogToFile = false) {
+  readonly warn = (message: string, source: string, alsoLogToFile = false): void =>
     this.#log('warn', message, source, alsoLogToFile)
-  }
 
-  error(message: string, source: string, alsoLogToFile = false) {
+  readonly error = (message: string, source: string, alsoLogToFile = false): void =>
     this.#log('error', message, source, alsoLogToFile)
-  }
 
   /** Names the log folder, and the one that takes its place while it can't be written. */
   writeTo(folder: string, fallbackFolder: string) {

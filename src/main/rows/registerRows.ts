@@ -174,7 +174,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
         ...subsystems.orchestrator,
         ...subsystems.artifact,
         answer,
-        warn: log.warn.bind(log),
+        warn: log.warn,
       }),
       ...buildComfyuiRegistry({ ...backends, openExternal: waysOut.openExternal }),
       ...buildConversationsRegistry(userData.conversations),
@@ -190,7 +190,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
           saveCopy: (_window, path) => saveFileCopy(path, waysOut.showSaveDialog),
         }),
         openWorkspaceFolder: waysOut.openDirectory,
-        warn: log.warn.bind(log),
+        warn: log.warn,
       }),
       ...buildAgentStoresRegistry({ ...userData.agentSessions, ...userData.agentWorkspace, ...userData.agentTasks }),
       ...buildMediaItemsRegistry(userData.mediaItems),
@@ -208,7 +208,7 @@ export function registerRows(shell: Shell, subsystems: Subsystems, quit: QuitPat
       }),
       ...buildWebBrowserRegistry({ ...subsystems.webBrowser, ...waysOut }),
       ...buildTracingRegistry(subsystems.tracing),
-      ...buildNotificationsRegistry({ ...userData.channelMessages, warn: log.warn.bind(log) }),
+      ...buildNotificationsRegistry({ ...userData.channelMessages, warn: log.warn }),
     },
     sends: {
       ...buildLifecycleSendRegistry({
