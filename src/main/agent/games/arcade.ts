@@ -3,11 +3,12 @@
  * On the machines of one maker it carries that maker's name and, behind the user's games, the samples that the application
  * ships. A sample is a copy, refreshed from the application each time, so that it was taken off the page stands in a list.
  */
-import { cpSync, existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { z } from 'zod'
 import type { ArcadeCatalogEntry, GameLibraryEntry } from '../../../common/types/agent.ts'
 import { readTextSync, replaceFileSync } from '../../kernel/files/atomicFile.ts'
+import { copySync } from '../../kernel/files/copySync.ts'
 import { arcadePage, type ArcadeGame } from './arcadePage.ts'
 import { foldersIn, iconUrlOf, listGames, originOf, readGame, updateGame, writeJsonSync } from './library.ts'
 
@@ -108,7 +109,7 @@ function installArcadeSamples(source: string, target: string): string[] {
   return sampleNames(source).filter((slug) => {
     if (!existsSync(join(source, slug, 'game.json'))) return false
     try {
-      cpSync(join(source, slug), join(target, slug), { recursive: true })
+      copySync(join(source, slug), join(target, slug))
       return true
     } catch {
       return false

@@ -5,7 +5,7 @@ import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tr
 import { visitorsCopy } from './visitorsCopy.ts'
 
 test('a visitor finds what the owner has, and what they change is gone with them', () => {
-  const folder = temporaryFolder()
+  const folder = join(temporaryFolder(), 'Jörg Müller')
   const [owners, copy] = [join(folder, 'owners'), join(folder, 'copy')]
   writeTree(owners, { 'one.json': '1', 'two.json': '2' })
   writeTree(copy, { 'left.json': 'by a run that was cut off' })

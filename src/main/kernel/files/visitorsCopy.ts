@@ -2,9 +2,10 @@
  * For files that people also change by hand and that no store keeps: a visitor of a Shared Use station changes a copy,
  * which the next one doesn't find.
  */
-import { cpSync, existsSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { withPatienceSync } from '../../../common/lib/patience.ts'
 import { appLoggerInstance as log } from '../../observability/appLogger.ts'
+import { copySync } from './copySync.ts'
 
 /** `owners`: the path of the owner's file or folder; `copy`: that of the visitor's. */
 export function visitorsCopy(owners: () => string, copy: string, isVisitor: () => boolean) {
@@ -23,7 +24,7 @@ export function visitorsCopy(owners: () => string, copy: string, isVisitor: () =
     path(): string {
       const path = owners()
       if (!isVisitor()) return path
-      if (!existsSync(copy) && existsSync(path)) cpSync(path, copy, { recursive: true })
+      if (!existsSync(copy) && existsSync(path)) copySync(path, copy)
       return copy
     },
   }
