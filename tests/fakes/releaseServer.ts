@@ -6,16 +6,17 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { strToU8, zipSync } from 'fflate'
+import { binary } from '../../src/main/adapters/install/tools.ts'
 import { fakeLlamaServer } from './llama-server/start.ts'
+import { windowsProgram } from './program.ts'
 
 /** A zip archive of these files on Windows, else a compressed tar archive; a value is a text, or `{ copyOf }` a program. */
 export function releaseArchive(files: Record<string, string | { copyOf: string }>): Buffer {
   if (process.platform === 'win32') {
-    const contents = Object.entries(files).map(([name, content]) => [
-      name,
-      typeof content === 'string' ? strToU8(content) : readFileSync(content.copyOf),
-    ])
-    return Buffer.from(zipSync(Object.fromEntries(contents)))
+    const contents = Object.entries(files).map(([name, content]) =>
+      typeof content === 'string' ? { [name]: strToU8(content) } : windowsProgram(content.copyOf, name),
+    )
+    return Buffer.from(zipSync(Object.assign({}, ...contents)))
   }
   const folder = mkdtempSync(join(tmpdir(), 'fake-release-'))
   try {
@@ -34,7 +35,8 @@ export function releaseArchive(files: Record<string, string | { copyOf: string }
 
 /** As the real archives do, it holds its files in a folder of its own. */
 export function llamaCppArchive(): Buffer {
-  return releaseArchive({ 'llama-b10666/llama-server': { copyOf: fakeLlamaServer }, 'llama-b10666/LICENSE': 'free' })
+  const program = `llama-b10666/${binary('llama-server')}`
+  return releaseArchive({ [program]: { copyOf: fakeLlamaServer }, 'llama-b10666/LICENSE': 'free' })
 }
 
 export interface ReleaseServer {

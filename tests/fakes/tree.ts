@@ -6,11 +6,12 @@ import {
   readdirSync,
   readlinkSync,
   realpathSync,
-  rmSync,
+  rm,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterAll, onTestFinished } from 'vitest'
 
 /** For one test, or for each in `beforeEach`. */
@@ -24,10 +25,10 @@ export function commonFolder(): string {
 }
 
 /** Without links in its path. */
-function makeFolder(atEnd: (remove: () => void) => void): string {
+function makeFolder(atEnd: (remove: () => Promise<void>) => void): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'zembrix-test-')))
   // What the tests have ended may still write there.
-  atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  atEnd(() => promisify(rm)(folder, { recursive: true, force: true, maxRetries: 5 }))
   return folder
 }
 

@@ -1,6 +1,6 @@
 /**
  * Unit tests that this Windows can't run, by the reason: a file, or a part of a test's name. It is wine 8 with
- * Node.js 22, without tar, git and a shell.
+ * Node.js 22, without tar and a shell.
  */
 interface Excluded {
   files?: string[]
@@ -22,20 +22,13 @@ export const excluded: Record<string, Excluded> = {
       'a model that the system holds on to',
       'only folders of unfinished downloads go',
       'a failed command is told with its output',
+      'a server that died or hangs is replaced',
+      'a model that is asked for during a stop waits',
+      'a server that an earlier run left behind is ended, one of this run stays',
     ],
   },
-  'They unpack, clone or run scripts of the shell.': {
-    files: [
-      'src/main/adapters/backends/aiBackendService.test.ts',
-      'src/main/adapters/backends/comfyUi/comfyUiBackendService.test.ts',
-      'src/main/adapters/backends/karvex/karvexBackendService.test.ts',
-      'src/main/adapters/backends/llamaCpp/llamaCppBackendService.test.ts',
-      'src/main/adapters/backends/llamaCpp/offloadBuild.test.ts',
-      'src/main/adapters/backends/sdCpp/sdCpp.test.ts',
-      'src/main/adapters/backends/speech/speechService.test.ts',
-      'src/main/adapters/install/presetUpdates.test.ts',
-      'src/main/adapters/install/python/environments.test.ts',
-    ],
+  'They run scripts of the shell.': {
+    files: ['src/main/adapters/backends/karvex/karvexBackendService.test.ts'],
     tests: [
       'a download tells its progress and leaves a whole archive',
       'an archive with another checksum than the pinned one',
@@ -53,6 +46,8 @@ export const excluded: Record<string, Excluded> = {
       'deleting a model in a folder reached through a link',
       'finds language models behind a link',
       'models behind links, as ComfyUI does',
+      'leads to another disk, it always does',
+      'what is left of an update that was cut off',
       'the library measures each model and never follows a link',
       'a second start is told to the first',
       'a source outside or of another kind is refused: up',

@@ -1,8 +1,9 @@
 /** Starts the program beside this file for tests that need a model server rather than the service that launches one. */
 import { spawn } from 'node:child_process'
-import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { placeProgram } from '../program.ts'
 
 export const fakeLlamaServer = join(import.meta.dirname, 'llama-server.js')
 
@@ -74,7 +75,7 @@ export async function startLlamaServer(
 
 /** Puts the program where an installed `llama-server` would lie. */
 export async function installFakeLlamaServer(target: string): Promise<void> {
-  await copyFile(fakeLlamaServer, target)
+  placeProgram(fakeLlamaServer, target)
 }
 
 /** Puts a model, such as "maker/small-GGUF/small.gguf", into the folder in which the application keeps them. */

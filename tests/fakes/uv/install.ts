@@ -1,6 +1,7 @@
 /** Puts the program beside this file where the application looks for uv. */
-import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { placeProgram } from '../program.ts'
 
 interface UvCall {
   args: string[]
@@ -11,7 +12,7 @@ interface UvCall {
 
 export function installFakeUv(toolsDir: string) {
   mkdirSync(toolsDir, { recursive: true })
-  copyFileSync(join(import.meta.dirname, 'uv.js'), join(toolsDir, 'uv.exe'))
+  placeProgram(join(import.meta.dirname, 'uv.js'), join(toolsDir, 'uv.exe'))
   const calls = join(toolsDir, 'calls.jsonl')
   return {
     /** Every run so far, in order. */

@@ -14,8 +14,8 @@
 main()
 
 async function main() {
-  const { appendFileSync, cpSync, existsSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } =
-    await import('node:fs')
+  const fs = await import('node:fs')
+  const { appendFileSync, cpSync, existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } = fs
   const { execFileSync } = await import('node:child_process')
   const { dirname, join, resolve } = await import('node:path')
   const { pathToFileURL } = await import('node:url')
@@ -64,12 +64,23 @@ async function main() {
   const projectName = value('--project') ?? ''
   const project = inFolder(projectName)
   const venv = join(project, '.venv')
-  const isNew = !existsSync(join(venv, 'bin', 'python'))
+  const isWindows = process.platform === 'win32'
+  const interpreter = isWindows ? join(venv, 'Scripts', 'python.exe') : join(venv, 'bin', 'python')
+  const isNew = !existsSync(interpreter)
   const record = join(venv, 'packages.json')
   const readRecord = () => (existsSync(record) ? JSON.parse(readFileSync(record, 'utf8')) : {})
 
   const findPython = () =>
     execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], { encoding: 'utf8' }).trim()
+
+  function placeInterpreter(python) {
+    mkdirSync(dirname(interpreter), { recursive: true })
+    if (!isWindows) return fs.symlinkSync(python, interpreter)
+    // As this program itself is started there.
+    fs.copyFileSync(join(here, 'uv.exe'), interpreter)
+    const command = python.endsWith('.js') ? [process.execPath, python] : [python]
+    writeFileSync(`${interpreter}.command`, command.map((part) => `"${part}"`).join(' '))
+  }
 
   function makeVenv() {
     const python = behaviour.python?.[projectName] ?? findPython()
@@ -77,16 +88,16 @@ async function main() {
       `Using CPython 3.12.1 interpreter at: ${python}`,
       `Creating virtual environment at: ${join(projectName, '.venv')}`,
     )
-    mkdirSync(join(venv, 'bin'), { recursive: true })
+    if (isNew) placeInterpreter(python)
     writeFileSync(join(venv, 'pyvenv.cfg'), `home = ${dirname(python)}\nuv = 0.0.0\n`)
-    if (isNew) symlinkSync(python, join(venv, 'bin', 'python'))
     if (!process.env.FAKE_PYTHON_PACKAGES && !behaviour.cached) return
-    const where = ['-c', 'import sysconfig; print(sysconfig.get_path("purelib"))']
-    const packages = execFileSync(join(venv, 'bin', 'python'), where, { encoding: 'utf8' }).trim()
+    const where = ['-X', 'utf8', '-c', 'import sysconfig; print(sysconfig.get_path("purelib"))']
+    const packages = execFileSync(interpreter, where, { encoding: 'utf8' }).trim()
     // What stands in for Python has no packages.
     if (!packages) return
     mkdirSync(packages, { recursive: true })
-    if (behaviour.cached && isNew) cpSync(behaviour.cached, packages, { recursive: true })
+    // On Windows a copy without a filter misreads umlauts in paths.
+    if (behaviour.cached && isNew) cpSync(behaviour.cached, packages, { recursive: true, filter: () => true })
     if (process.env.FAKE_PYTHON_PACKAGES) writeFileSync(join(packages, 'fakes.pth'), process.env.FAKE_PYTHON_PACKAGES)
   }
 

@@ -42,6 +42,12 @@ export async function createTestHost(overrides: Partial<BackendHost> = {}): Prom
 
 /** A killed process that nobody has collected yet still has an id, but it runs no more. */
 export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+  } catch {
+    return false
+  }
+  if (process.platform === 'win32') return true
   const state = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout.trim()
   return state !== '' && !state.startsWith('Z')
 }

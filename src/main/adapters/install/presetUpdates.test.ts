@@ -39,7 +39,7 @@ function publish(branch: string, files: Record<string, string>) {
 const update = (options: Partial<PresetUpdateOptions> = {}) =>
   createPresetUpdates({
     git: async (args, cwd) => execFileSync('git', args, { cwd, encoding: 'utf8', stdio: 'pipe' }),
-    repositoryUrl: (name) => `file://${join(home, name)}`,
+    repositoryUrl: (name) => join(home, name),
     version: '1.2.0',
     checkoutFolder: join(home, 'presets_dravix'),
     isPackaged: true,

@@ -5,10 +5,12 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeLlamaServer, type FakeLlamaBehaviour } from '../../../../../tests/fakes/llama-server/start.ts'
 import { startReleaseServer, releaseArchive, type ReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
+import { withPatience } from '../../../../common/lib/patience.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import { serverKeyFor } from '../../../kernel/loopback/serverKeys.ts'
 import { ownedPids } from '../../install/processes/ownedProcesses.ts'
 import { killStaleProcesses } from '../../install/processes/staleProcesses.ts'
+import { binary } from '../../install/tools.ts'
 import { createTestHost, isRunning, type TestHost } from '../testHost.ts'
 import { LlamaCppBackendService } from './llamaCppBackendService.ts'
 
@@ -38,7 +40,7 @@ function createService(polling: { maxAttempts?: number; delayMs: number; aliveMs
 async function installed(polling?: Parameters<typeof createService>[0]) {
   const tree = join(host.installRoot, 'LlamaCPP', 'llama-cpp')
   await mkdir(tree, { recursive: true })
-  await installFakeLlamaServer(join(tree, 'llama-server'))
+  await installFakeLlamaServer(join(tree, binary('llama-server')))
   return createService(polling)
 }
 
@@ -89,7 +91,7 @@ describe('installing', () => {
       'end success: service set up completely',
     ])
     expect(releases.requests[0]).toMatch(
-      /^\/ggml-org\/llama\.cpp\/releases\/download\/b10666\/llama-b10666-bin-.+\.tar\.gz$/,
+      /^\/ggml-org\/llama\.cpp\/releases\/download\/b10666\/llama-b10666-bin-.+\.(tar\.gz|zip)$/,
     )
     expect(service.get_info()).toMatchObject({
       status: 'notYetStarted',
@@ -121,7 +123,7 @@ describe('installing', () => {
   const html = '<html>Not here</html>'
   test.each<[string, Parameters<ReleaseServer['answer']>[0], string]>([
     ['a missing release', (_, response) => response.writeHead(404).end(), 'Not Found'],
-    ['a page with status 200', (_, response) => response.end(html), 'downloaded file is not a gzip archive'],
+    ['a page with status 200', (_, response) => response.end(html), 'downloaded file is not a'],
     [
       'an archive without the program',
       (_, response) => response.end(releaseArchive({ README: 'nothing' })),
@@ -302,7 +304,7 @@ describe('serving models', () => {
   test('a build that was too slow to list its graphics cards is asked again before the next model', async () => {
     const service = await installed()
     await placeModel(chatModel)
-    const program = join(host.installRoot, 'LlamaCPP', 'llama-cpp', 'llama-server')
+    const program = join(host.installRoot, 'LlamaCPP', 'llama-cpp', binary('llama-server'))
     await rename(program, `${program}.busy`)
     await service.detectDevices()
     await rename(`${program}.busy`, program)
@@ -348,7 +350,8 @@ describe('serving models', () => {
   test('a build that has vanished, as to a virus scanner, is offered for installation again', async () => {
     const service = await installed()
     await service.start()
-    await rm(join(host.installRoot, 'LlamaCPP', 'llama-cpp', 'llama-server'))
+    // It may still be listing its graphics cards.
+    await withPatience(() => rm(join(host.installRoot, 'LlamaCPP', 'llama-cpp', binary('llama-server'))))
     await expect(service.ensureBackendReadiness(chatModel)).rejects.toThrow('llama.cpp is not installed')
     expect(host.published.at(-1)).toMatchObject({
       status: 'notInstalled',

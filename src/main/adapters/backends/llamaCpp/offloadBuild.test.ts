@@ -6,13 +6,14 @@ import { fakeLlamaServer, placeLocalModel } from '../../../../../tests/fakes/lla
 import { startReleaseServer, releaseArchive } from '../../../../../tests/fakes/releaseServer.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
 import type { runCommand } from '../../install/processes/osProcessHelper.ts'
+import { binary } from '../../install/tools.ts'
 import { createTestHost } from '../testHost.ts'
 import { LlamaCppBackendService } from './llamaCppBackendService.ts'
 
 const MODEL = 'maker/tiny-GGUF/tiny.gguf'
 const EMBEDDING = 'maker/embed-GGUF/embed.gguf'
 const archive = releaseArchive({
-  'llama-server': { copyOf: fakeLlamaServer },
+  [binary('llama-server')]: { copyOf: fakeLlamaServer },
   'nmb.exe': '',
   'create.cmd': '',
   'delete.cmd': '',

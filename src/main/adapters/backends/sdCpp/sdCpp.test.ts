@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { placeProgram } from '../../../../../tests/fakes/program.ts'
 import { startReleaseServer } from '../../../../../tests/fakes/releaseServer.ts'
 import { writeTree } from '../../../../../tests/fakes/tree.ts'
 import type { RequiredModel } from '../../../../common/types/preset.ts'
@@ -134,12 +135,13 @@ function createService(baseUrl = 'https://store', sha256: Record<string, string>
   const unpack: SdCppEffects['unpack'] = async (archive, folder) => {
     if (archive.includes('addon')) return void (await writeFile(join(folder, 'ggml-sycl.dll'), ''))
     writeTree(folder, {
-      'sd-server.exe': SERVER,
+      'server.js': SERVER,
       'nmb_dit.exe': 'x',
       'scripts/create.cmd': '',
       'scripts/delete.cmd': '',
     })
-    await chmod(join(folder, 'sd-server.exe'), 0o755)
+    await chmod(join(folder, 'server.js'), 0o755)
+    placeProgram(join(folder, 'server.js'), join(folder, 'sd-server.exe'))
   }
   const service = new SdCppBackendService(port, host, { platform: 'win32', run, unpack, packages, pollMs: 10 })
   onTestFinished(async () => void (await service.stop()))

@@ -21,7 +21,14 @@ import {
   uvPipInstallToTarget,
 } from './packages.ts'
 import { venvFolder, type UvTools } from './uv.ts'
-import { removeBrokenVenv, replaceVenv, restorePreviousVenv, toWindowsLongPath, venvIsUsable } from './venv.ts'
+import {
+  removeBrokenVenv,
+  replaceVenv,
+  restorePreviousVenv,
+  toWindowsLongPath,
+  venvInterpreterPath,
+  venvIsUsable,
+} from './venv.ts'
 
 let uv: UvTools
 let fake: ReturnType<typeof installFakeUv>
@@ -155,7 +162,7 @@ test.runIf(process.platform === 'linux')(
 
 test('a uv that is missing or can not be started fails instead of waiting', async () => {
   await writeFile(join(uv.tools, 'uv.exe'), '#!/no/such/interpreter')
-  await expect(installBackend(uv, 'service')).rejects.toThrow(/ENOENT|No such file/)
+  await expect(installBackend(uv, 'service')).rejects.toThrow(/ENOENT|No such file|EFTYPE/)
   await rm(join(uv.tools, 'uv.exe'))
   await expect(isPackageInstalled(uv, 'service', 'torch')).rejects.toThrow('UV executable not found')
 })
@@ -189,7 +196,7 @@ test('what a plug-in needs is installed beside the packages of the project, whic
   const { args, constraints } = fake.calls().at(-1)!
   expect(args.slice(0, 8)).toEqual([
     ...['pip', 'install', '--directory', join(uv.root, 'service')],
-    ...['--python', join(venv, 'bin', 'python'), '-r', requirements],
+    ...['--python', venvInterpreterPath(venv), '-r', requirements],
   ])
   expect(constraints).toBe('torch==2.9.1')
 })
