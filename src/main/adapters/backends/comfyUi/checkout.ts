@@ -42,6 +42,8 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
   const previous = `${folder}.previous`
   const unfinished = `${folder}.unfinished`
   const gitRun = (...args: string[]) => git.run(['-C', folder, ...args], NO_ENDLESS_WAIT, folder, signal)
+  /** Whoever stops an update waits for it: cut off, git leaves half of each version and a lock on its own files. */
+  const gitWrite = (...args: string[]) => git.run(['-C', folder, ...args], {}, folder)
 
   async function isOwnGitRepo(): Promise<boolean> {
     const top = await gitRun('rev-parse', '--show-toplevel').catch(() => undefined)
@@ -75,7 +77,7 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       throw new Error(`ComfyUI has no version "${ref}"`)
     }
     try {
-      await gitRun('checkout', '--force', wanted)
+      await gitWrite('checkout', '--force', wanted)
       return await checkoutMatchesRevision(wanted)
     } catch (error) {
       log.warn(`in-place ComfyUI update to ${ref} failed: ${error}`, SOURCE)
@@ -101,10 +103,9 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
   /** Whoever installs what is installed already has lost files, or damaged ones. */
   async function renew(): Promise<boolean> {
     try {
-      await renewFiles(git, folder, { except: OURS, signal })
+      await renewFiles(git, folder, OURS)
       return true
     } catch (error) {
-      signal?.throwIfAborted()
       log.warn(`ComfyUI's files could not be written anew: ${error}`, SOURCE)
       return false
     }
@@ -170,8 +171,7 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
     /** Gives the way back to what is there now, for an update whose packages don't come. */
     async remember(): Promise<() => Promise<void>> {
       // Without the signal, which may be what ends the update.
-      const run = (...args: string[]) => git.run(['-C', folder, ...args], {}, folder)
-      const head = () => run('rev-parse', 'HEAD')
+      const head = () => gitWrite('rev-parse', 'HEAD')
       const commit = (await isOwnGitRepo()) && (await head().catch(() => '')).trim()
       const changed = await Promise.all(
         [...OURS, PATCHED].map(async (name) => ({
@@ -181,7 +181,7 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       )
       return async () => {
         if (!commit || (await head()).trim() === commit) return
-        await keepingLinks(() => run('checkout', '--force', commit))
+        await keepingLinks(() => gitWrite('checkout', '--force', commit))
         for (const { path, content } of changed) if (content) await writeFile(path, content)
       }
     },

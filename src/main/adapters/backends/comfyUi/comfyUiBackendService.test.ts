@@ -280,6 +280,22 @@ test.each([
   expect([begun.length, existsSync(file('custom_nodes', 'ComfyUI-Manager', '__init__.py'))]).toEqual([1, false])
 })
 
+test.each([/checkout --force \w{40}$/, /read-tree/])(
+  'whoever stops an update at git %s keeps the version before',
+  async (work) => {
+    const service = await createService()
+    await install(service)
+    const stop = new AbortController()
+    const { info } = host.log
+    host.log.info = (message, ...rest) => {
+      info(message, ...rest)
+      if (work.test(message)) stop.abort()
+    }
+    expect(await install(service, 'v0.16.0', stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
+    expect([read('comfyui_version.py'), service.currentStatus]).toEqual(['__version__ = "0.17.0"\n', 'notYetStarted'])
+  },
+)
+
 test('what is left of an update that was cut off costs nothing that people have put there since', async () => {
   const service = await createService()
   await install(service)

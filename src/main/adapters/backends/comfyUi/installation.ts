@@ -74,22 +74,25 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   let step = 'install comfyUI'
   yield { step, message: 'installing comfyUI base repo' }
   const goBack = await checkout.remember()
-  await checkout.ensure(revision)
+  const orGoBack = <Result>(work: Promise<Result>) =>
+    work.catch(async (error) => {
+      // The packages are still those of the version before, which goes on working.
+      await goBack().catch((reason) => log.warn(`ComfyUI could not go back to its version before: ${reason}`, SOURCE))
+      throw error
+    })
+  await orGoBack(checkout.ensure(revision))
   yield { step, message: 'installing its Python packages (this may take several minutes)' }
   await options.removeUnusablePythonEnv()
   yield* stepsDuring(async (tell) => {
-    const hasInstalled = await installComfyUiDependencies({
+    const dependencies = installComfyUiDependencies({
       ...options,
       uv: { ...uv, onDownload: (...sizes) => tell(downloadStep(step, 'packages', ...sizes)) },
       shipped,
       env: options.torchEnv,
       gitRun: checkout.gitRun,
       warnUser,
-    }).catch(async (error) => {
-      // The packages are still those of the version before, which goes on working.
-      await goBack().catch((reason) => log.warn(`ComfyUI could not go back to its version before: ${reason}`, SOURCE))
-      throw error
     })
+    const hasInstalled = await orGoBack(dependencies)
     if (hasInstalled) await options.customNodes.completeRequirements(uv.signal)
   })
   if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)

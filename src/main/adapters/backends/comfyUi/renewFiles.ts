@@ -8,9 +8,9 @@ import type { GitService } from '../gitService.ts'
 export async function renewFiles(
   git: Pick<GitService, 'run'>,
   folder: string,
-  { except = [], signal }: { except?: readonly string[]; signal?: AbortSignal } = {},
+  except: readonly string[] = [],
 ): Promise<void> {
-  const run = (...args: string[]) => git.run(['-C', folder, ...args], {}, folder, signal)
+  const run = (...args: string[]) => git.run(['-C', folder, ...args], {}, folder)
   // Forgets the sizes and dates by which git would take a file for unchanged.
   await run('read-tree', 'HEAD')
   await run('checkout', '--force', '--', '.', ...except.map((path) => `:(exclude)${path}`))
