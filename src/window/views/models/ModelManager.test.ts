@@ -1,8 +1,11 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
-import { beforeEach, afterEach, expect, test } from 'vitest'
+import { beforeEach, afterEach, expect, test, vi } from 'vitest'
+import type { DownloadModelParam } from '../../../common/types/media.ts'
 import type { Model, ScannedModel } from '../../../common/types/models.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useGlobalSetup } from '../../store/globalSetup.ts'
+import { modelDownloader } from '../../store/models/downloads/downloader.ts'
+import { modelDownloads } from '../../store/models/downloads/modelDownloads.ts'
 import { useModelLibrary } from '../../store/models/library/modelLibrary.ts'
 import { useModels } from '../../store/models/models.ts'
 import { layOut } from '../../testing/layout.ts'
@@ -27,7 +30,7 @@ const scanned: ScannedModel = {
 }
 
 /** `linked`: names of models that lie behind a link, which the library's scan leaves out. */
-async function open({ more = 0, readOnly = false, linked = [] as string[] } = {}) {
+async function open({ more = 0, readOnly = false, linked = [] as string[], onDisk = [scanned] } = {}) {
   const painted = { type: 'vae', model: 'own/paint' }
   await openChatWindow({
     services: everyService,
@@ -38,7 +41,7 @@ async function open({ more = 0, readOnly = false, linked = [] as string[] } = {}
         ...Array.from({ length: more }, (_, index): Model => ({ name: `maker/m${index}`, type: 'karvex' })),
       ],
       getDownloadedGGUFLLMs: () => [chat.name, ...linked],
-      scanModelLibrary: () => ({ models: [scanned], failedPathKeys: [] }),
+      scanModelLibrary: () => ({ models: [...onDisk], failedPathKeys: [] }),
     },
   })
   useGlobalSetup().state.modelFolderReadOnly = readOnly
@@ -96,6 +99,20 @@ test.for([
   await open({ readOnly, linked: ['own/elsewhere.gguf'] })
   await click(named(`${row} actions`))
   expect([...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) => textContent.trim())).toEqual(items)
+})
+
+test('what a chat downloads meanwhile shows as soon as it is there', async () => {
+  const onDisk = [scanned]
+  await open({ onDisk })
+  const arrival = Promise.withResolvers<void>()
+  vi.spyOn(modelDownloader, 'download').mockReturnValue(arrival.promise)
+  const painting: DownloadModelParam = { repo_id: 'own/paint', type: 'vae', backend: 'comfyui', model_path: '/m' }
+  modelDownloads().waiter('a chat').start([painting], 'a chat')
+  await flushPromises()
+  onDisk.push({ ...scanned, pathKey: 'vae', useCase: 'media', serviceBackend: 'comfyui', name: 'own---paint' })
+  arrival.resolve()
+  await flushPromises()
+  expect(rows().find((row) => row.startsWith('paint'))).toContain('On disk')
 })
 
 test('the menu of a model stays open when the rows are about to move, which wait for it', async () => {
