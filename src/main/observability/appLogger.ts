@@ -36,13 +36,13 @@ export class AppLogger {
 
   /* Handed on alone by many, so each knows its log. */
 
-  readonly info = (message: string, source: string, alsoLogToFile = false): void =>
+  info = (message: string, source: string, alsoLogToFile = false): void =>
     this.#log('info', message, source, alsoLogToFile)
 
-  readonly warn = (message: string, source: string, alsoLogToFile = false): void =>
+  warn = (message: string, source: string, alsoLogToFile = false): void =>
     this.#log('warn', message, source, alsoLogToFile)
 
-  readonly error = (message: string, source: string, alsoLogToFile = false): void =>
+  error = (message: string, source: string, alsoLogToFile = false): void =>
     this.#log('error', message, source, alsoLogToFile)
 
   /** Names the log folder, and the one that takes its place while it can't be written. */
