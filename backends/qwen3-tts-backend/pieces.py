@@ -46,7 +46,8 @@ def _full_stop(line: str) -> str:
 def cut(text: str) -> list[str]:
     pieces: list[str] = []
     for part in _parts(text, [_SENTENCE_ENDS, _PAUSES, re.compile(r'\s+')]):
-        if pieces and speaking_seconds(f'{pieces[-1]} {part}') <= SECONDS_A_PIECE:
+        # Marks without a word have no sound, and a piece without sound fails the whole text.
+        if pieces and (not re.search(r'\w', part) or speaking_seconds(f'{pieces[-1]} {part}') <= SECONDS_A_PIECE):
             pieces[-1] += f' {part}'
         else:
             pieces.append(part)

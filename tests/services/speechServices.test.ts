@@ -185,6 +185,9 @@ speechTest('a long text is spoken in pieces that end with a sentence; a designed
   expect(seconds).toBeGreaterThan(60)
   await synthesize(service, { text, mode: 'voice_design', instruct: 'A keeper' })
   expect(service.engineCalls().at(-1)).toMatchObject({ say: text })
+  // Each mark ends a sentence there, and none has a sound.
+  await synthesize(service, { text: `${'好'.repeat(119)}吗？！` })
+  expect(service.engineCalls().at(-1)).toMatchObject({ say: `${'好'.repeat(119)}吗？ ！` })
 })
 
 speechTest('the end of a line is a pause, and numbers have the time that they take to say', async () => {
