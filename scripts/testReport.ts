@@ -10,6 +10,8 @@ export interface TestResults {
   passed: number
   /** What failed, each with its reason. */
   failures: string[]
+  /** What failed first and then passed: on a busy machine one of thousands does. */
+  unsteady: string[]
 }
 
 export default class TestReport implements Reporter {
@@ -21,17 +23,20 @@ export default class TestReport implements Reporter {
 
   onTestRunEnd(modules: readonly TestModule[], outsideOfTests: readonly SerializedError[]): void {
     const failures = outsideOfTests.map((error) => failure('Outside of a test', [error]))
+    const unsteady: string[] = []
     let passed = 0
     for (const module of modules) {
       const path = relative(process.cwd(), module.moduleId)
       if (module.errors().length > 0) failures.push(failure(path, module.errors()))
       for (const test of module.children.allTests()) {
         const { state, errors } = test.result()
+        const name = `${path} > ${test.fullName}`
         if (state === 'passed') passed += 1
-        if (state === 'failed') failures.push(failure(`${path} > ${test.fullName}`, errors))
+        if (state === 'failed') failures.push(failure(name, errors))
+        if (test.diagnostic()?.flaky) unsteady.push(failure(name, errors ?? []))
       }
     }
-    writeFileSync(this.file, JSON.stringify({ passed, failures } satisfies TestResults))
+    writeFileSync(this.file, JSON.stringify({ passed, failures, unsteady } satisfies TestResults))
   }
 }
 
@@ -42,12 +47,13 @@ export function readTestReport(file: string, code: number): TestResults {
     if (code !== 0 && results.failures.length === 0) results.failures.push(`The tests ended with code ${code}`)
     return results
   } catch {
-    return { passed: 0, failures: ['The tests did not come to their end'] }
+    return { passed: 0, failures: ['The tests did not come to their end'], unsteady: [] }
   }
 }
 
 /** Ends a run: all that failed, once more and together, then the line that counts. */
-export function tellResults({ passed, failures }: TestResults): void {
+export function tellResults({ passed, failures, unsteady }: TestResults): void {
+  if (unsteady.length > 0) console.log(['Passed only when tried again:', ...unsteady].join('\n~ '))
   if (failures.length > 0) console.log(['Failed:', ...failures].join('\n✗ '))
   console.log(`${passed} passed, ${failures.length} failed`)
   process.exitCode = failures.length > 0 ? 1 : 0

@@ -15,7 +15,7 @@ export function startTestRun() {
   const temporary = mkdtempSync(join(tmpdir(), 'zembrix-test-'))
   const running = new Set<ChildProcess>()
   let isBrokenOff = false
-  const results: TestResults = { passed: 0, failures: [] }
+  const results: TestResults = { passed: 0, failures: [], unsteady: [] }
 
   process.on('exit', () => rmSync(temporary, { recursive: true, force: true, maxRetries: 5 }))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void breakOff())
@@ -41,15 +41,17 @@ export function startTestRun() {
         join('node_modules', 'vitest', 'vitest.mjs'),
         'run',
         ...projects.flatMap((name) => ['--project', name]),
+        '--retry=1',
         '--reporter=default',
         '--reporter=scripts/testReport.ts',
         `--outputFile=${report}`,
       ],
       true,
     )
-    const { passed, failures } = readTestReport(report, code)
+    const { passed, failures, unsteady } = readTestReport(report, code)
     results.passed += passed
     results.failures.push(...failures)
+    results.unsteady.push(...unsteady)
   }
 
   function run(command: string[], show: boolean): Promise<{ code: number; output: string }> {

@@ -30,7 +30,7 @@ if ((await run('prepare')) === 0) {
   const code = await run('test', ...places, ...withoutExcluded(), ...REPORTERS)
   tellResults(readTestReport(report, code))
 } else {
-  tellResults({ passed: 0, failures: ["Windows can't be had"] })
+  tellResults({ passed: 0, failures: ["Windows can't be had"], unsteady: [] })
 }
 
 function withoutExcluded(): string[] {
