@@ -5,6 +5,7 @@ import type { ConversationHydratedThread } from '../../../common/types/chat.ts'
 import type { ChannelKind, ChannelPrefsFlags, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { heldAnswerJournal, type HeldAnswerNote } from '../../lib/channels/heldAnswers.ts'
+import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
@@ -181,6 +182,7 @@ test('whoever waits at the phone for the turn of another is told so', async () =
 test.each([
   ['writes', (isOn: boolean) => (useDraft().text = isOn ? 'Dear all,' : '')],
   ['speaks', (isOn: boolean) => (useSpeechIO().isRecording = isOn)],
+  ['fills in a dialog', (isOn: boolean) => (openDialogs.value = isOn ? 1 : 0)],
   ['waits for his words', (isOn: boolean) => (useAudioRecorder().isTranscribing = isOn)],
 ])(
   'whoever %s at the computer keeps the window and their preset, and the phone is answered all the same',

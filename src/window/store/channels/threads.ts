@@ -4,6 +4,7 @@
  */
 import { computed, ref, watch } from 'vue'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
 import { t } from '../../lib/texts.ts'
 import {
@@ -143,11 +144,11 @@ export function setUpThreads(storageKey: string) {
 
 /**
  * With the window went their words: the prompt goes along into whatever is shown, and Enter would send it there. A recording ends
- * with the button that would stop it.
+ * with the button that would stop it, and a dialog with the view that has opened it.
  */
 export function isSomebodyWriting(): boolean {
   const { isRecording, isTranscribing } = useAudioRecorder()
-  if (isRecording || isTranscribing) return true
+  if (isRecording || isTranscribing || openDialogs.value > 0) return true
   const field = document.activeElement
   const isText =
     field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null)
