@@ -296,6 +296,19 @@ test('a conversation full of numbers, of which each digit is a token, is summari
   await small.stop()
 })
 
+test('of a result that is longer than the context the model reads beginning and end, and needn’t ask again', async () => {
+  const small = await startLlamaServer({}, ['--ctx-size', '8192'])
+  const world = createAgentWorld({ server: () => small.baseUrl })
+  const modelConfig = { ...world.configOf().modelConfig, baseUrl: small.baseUrl, contextWindow: 8192 }
+  writeFileSync(join(world.workspace, 'long.txt'), `${'so '.repeat(9)}\n`.repeat(1500))
+  const told = await world.run(answers(call('read', { path: 'long.txt' }), '!say Read.'), { modelConfig })
+  expect(told).toMatchObject({ text: 'Read.', errors: [] })
+  const { messages } = (await small.requests()).at(-1)!.body as { messages: { role: string; content: string }[] }
+  expect(messages.at(-1)).toMatchObject({ role: 'tool', content: expect.stringMatching(/^so .*left out here.* so/s) })
+  await world.shutdownAgentMode()
+  await small.stop()
+})
+
 test('an answer that fills the context to the brim is begun again with more room', async () => {
   const small = await startLlamaServer({}, ['--ctx-size', '8192'])
   const world = createAgentWorld({ server: () => small.baseUrl })

@@ -45,11 +45,14 @@ export function compactionSettings(window: number, { measure, messages, estimate
   const room = Math.min(20_000, window / 3, most - measure.fixed())
   let kept = 0
   let keepRecentTokens = 0
+  /** Without its call a result isn't kept, and the model would only ask for it again. */
+  let hasStep = false
   for (const message of messages.toReversed()) {
     keepRecentTokens += estimateTokens(message)
     const isSent = message.role !== 'assistant' || message.stopReason !== 'error'
     if (isSent) kept += measure.of(message)
-    if (kept >= room) break
+    hasStep ||= isSent && message.role !== 'toolResult'
+    if (kept >= room && hasStep) break
   }
   if (kept < room) keepRecentTokens += 1
   const makesRoom = measure.fixed() + kept < most - reserveTokens / 4
