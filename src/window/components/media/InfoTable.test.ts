@@ -12,7 +12,7 @@ test('what a picture was made with reads as in the settings, and a mask is shown
   const input = { nodeTitle: 'n', nodeInput: 'i', label: 'Mask' }
   const table = mount(InfoTable, {
     props: {
-      generationParameters: { batchSize: 2, showPreview: true },
+      generationParameters: { device: 0, batchSize: 2, showPreview: true },
       dynamicInputs: [
         { ...input, type: 'inpaintMask', current: 'zmbx-media://media/input/mask.png' },
         { ...input, nodeInput: 'b', type: 'boolean', label: 'Tiled', current: false },
