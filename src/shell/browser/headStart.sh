@@ -18,8 +18,8 @@ if [ -f "$pipes/command" ] && [ ! -L "$profile/SingletonLock" ] &&
       set --
       while IFS= read -r line; do set -- "$@" "$line"; done
     } <"$pipes/command"
-    # A browser that hangs can only be ended by its number.
-    sh -c 'echo $$ >"$0" && exec "$@"' "$pipes/process" "$@"
+    # A browser that hangs can only be ended by its number. A full disk doesn't take it, and keeps nobody from starting.
+    sh -c 'echo $$ >"$0" || rm "$0"; exec "$@"' "$pipes/process" "$@"
     code=$?
     rm -f "$pipes/to" "$pipes/from" "$pipes/errors" "$pipes/process"
     echo "ended with $code" >&2

@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { closeSync, constants, mkdirSync, openSync } from 'node:fs'
+import { closeSync, constants, mkdirSync, openSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../tests/fakes/tree.ts'
@@ -23,3 +23,15 @@ test.runIf(process.platform === 'linux')(
     expect(await ended).toEqual([0, null])
   },
 )
+
+test.runIf(process.platform === 'linux')('a browser starts also on a full disk', () => {
+  const configuration = temporaryFolder()
+  const folder = join(configuration, 'zembrix', 'browser', 'headStart')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'command'), '\ntrue\n')
+  symlinkSync('/dev/full', join(folder, 'process'))
+  const script = join(import.meta.dirname, 'headStart.sh')
+  const env = { ...process.env, XDG_CONFIG_HOME: configuration }
+  // In place of the application, which reads there how its browser ends.
+  expect(execFileSync('sh', [script, 'sh', '-c', 'cat <&7'], { env, encoding: 'utf8' })).toMatch(/^ended with 0$/m)
+})
