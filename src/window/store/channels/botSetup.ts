@@ -60,7 +60,9 @@ export function useBotSetup(options: BotSetupOptions) {
 
   /** The bot runs with credentials that aren't saved. Whoever leaves them leaves the channel as it was. */
   let isOnTrial = false
+  let isOpen = true
   onScopeDispose(() => {
+    isOpen = false
     if (isOnTrial) void (isConfigured.value ? homeAgent.startSavedChannel(kind) : inject({}))
   }, true)
 
@@ -72,7 +74,7 @@ export function useBotSetup(options: BotSetupOptions) {
       let answer = await ask()
       if ('error' in answer) detection.text = t(options.waiting)
       const end = Date.now() + options.detectTimeoutMs
-      while ('error' in answer && !answer.isRefused && Date.now() < end) {
+      while (isOpen && 'error' in answer && !answer.isRefused && Date.now() < end) {
         await new Promise((resolve) => setTimeout(resolve, DETECT_POLL_INTERVAL_MS))
         answer = await ask()
       }
@@ -91,6 +93,8 @@ export function useBotSetup(options: BotSetupOptions) {
         await inject(credentials())
       }
       const found = isTyped.value ? await waitForSomebody() : await channel.detectIdentityFromSaved(kind)
+      // The saved bot runs again by then, and its owner isn't the new one's.
+      if (!isOpen) return
       if ('error' in found) return void Object.assign(detection, { state: 'error', text: explain(found) })
       Object.assign(detection, { state: 'idle', text: '' })
       people.value = found.people ?? []

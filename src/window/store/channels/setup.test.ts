@@ -145,6 +145,30 @@ test.each([
   expect(host.callsOf('channel:inject').at(-1)).toEqual(['telegram', injected])
 })
 
+test('whoever leaves while nobody has written to the new bot yet keeps the saved one', async () => {
+  let owner: string | undefined
+  const { host } = await open(
+    {
+      'channel:inject'(_kind, { chatId }) {
+        owner = chatId
+        return { status: 'ok' }
+      },
+      'channel:detectIdentity': () => (owner ? { identity: owner } : { error: 'Nobody yet' }),
+    },
+    { token: 'old:1', chatId: '7' },
+  )
+  vi.useFakeTimers()
+  const screen = effectScope()
+  const setup = screen.run(openBot)!
+  setup.typed.token = 'new:2'
+  const detection = setup.detect()
+  await vi.advanceTimersByTimeAsync(100)
+  screen.stop()
+  await vi.advanceTimersByTimeAsync(4000)
+  await detection
+  expect(host.callsOf('channel:inject').at(-1)).toMatchObject(['telegram', { token: 'old:1' }])
+})
+
 test('a new token is kept with the identity that is saved, and cleared with everything typed', async () => {
   const { host } = await open({}, { token: 'old:1', chatId: '7' })
   const setup = openBot()
