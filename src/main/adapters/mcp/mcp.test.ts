@@ -93,11 +93,10 @@ test('a server that dies in the middle of a call fails that call, and starts aga
   await expect
     .poll(() => told.at(-1))
     .toMatchObject(['odd', { state: 'error', lastError: 'The server has ended with code 1' }])
-  expect(await mcp.invokeMcpServerTool('odd', 'echo', {})).toMatchObject({ isError: true })
-  // An agent's session goes on with the tools that it has, unless the user has stopped the server.
+  // Chats and agents go on with the tools that they have, unless the user has stopped the server.
   const echoed = (text: string) => ({ content: [{ type: 'text', text: JSON.stringify({ text }) }] })
-  const both = ['again', 'at once'].map((text) => echo.execute({ text }))
-  expect(await Promise.all(both)).toEqual([echoed('again'), echoed('at once')])
+  const both = [mcp.invokeMcpServerTool('odd', 'echo', { text: 'again' }), echo.execute({ text: 'at once' })]
+  expect(await Promise.all(both)).toEqual([{ isError: false, structuredContent: echoed('again') }, echoed('at once')])
   await mcp.stopMcpServer('odd')
   await expect(echo.execute({})).rejects.toThrow('MCP server odd is not running')
   void mcp.startMcpServer('odd')

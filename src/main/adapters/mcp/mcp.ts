@@ -110,10 +110,7 @@ export function createMcp(deps: McpDeps) {
     const tools = await inTime(refreshTools(id, open), signal)
     return tools.map((tool) => ({
       ...tool,
-      async execute(args, call = {}) {
-        if (servers.isMissing(id, folder)) await abortable(startMcpServer(id, folder), call.signal)
-        return callTool(id, tool.name, args, { ...call, folder })
-      },
+      execute: (args, call = {}) => callTool(id, tool.name, args, { ...call, folder }),
     }))
   }
 

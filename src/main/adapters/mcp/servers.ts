@@ -201,12 +201,14 @@ export function createMcpServers({
   }
 
   /**
-   * Whoever calls a server while it starts anew, for another call of the same model, waits for it. One that only an agent has
-   * started so far runs for all others, too.
+   * For whoever calls a server. One that has ended by itself, or was long unused, starts again; one that the user has stopped
+   * stays as it is. One that only an agent has started so far runs for all others, too.
    */
   async function comesBack(id: string, folder?: string): Promise<void> {
-    const { status, starting } = serverOf(id, folder)
-    if (folder === undefined && status.state === 'stopped' && statusOf(id).state === 'running') await startMcpServer(id)
+    const { status, starting } = servers.get(keyOf(id, folder)) ?? {}
+    const isMissing = status ? status.state === 'error' : folder !== undefined
+    const isForOthers = folder === undefined && status?.state !== 'running' && statusOf(id).state === 'running'
+    if (isMissing || isForOthers) await startMcpServer(id, folder)
     else await starting?.settled
   }
 
@@ -230,8 +232,6 @@ export function createMcpServers({
     lose,
     refreshTools,
     comesBack,
-    /** It has ended by itself, or was long unused; one that the user has stopped stays as it is. */
-    isMissing: (id: string, folder?: string) => (servers.get(keyOf(id, folder))?.status.state ?? 'error') === 'error',
     /** A server writes where its user looks for files; nothing for one that stands where it always does. */
     folderFor: (id: string, folder?: string) =>
       folder !== undefined && folder !== documentsFolder() && mayMove(id) ? folder : undefined,
