@@ -85,16 +85,13 @@ export function setUpInstallSelection(pendingProductMode: Ref<ProductMode | null
       await backends.startService(name)
   }
 
-  /** What the user has switched is kept also when the service can't be started or stopped. */
+  /** What the user has switched is kept also when the service can't be started or stopped, or takes minutes for that. */
   async function toggleBackend(name: BackendServiceName, on: boolean): Promise<void> {
     if (name === 'llamacpp-backend') backends.llamaCppBuildVariant = 'standard'
     choose(name, on)
-    try {
-      if (on) await startAtRest(name)
-      else if (backends.find(name)?.status === 'running') await backends.stopService(name)
-    } finally {
-      persistDisabledBackends()
-    }
+    persistDisabledBackends()
+    if (on) await startAtRest(name)
+    else if (backends.find(name)?.status === 'running') await backends.stopService(name)
   }
 
   /** llama.cpp stays wanted: switched off, the regular build takes over. */

@@ -254,6 +254,12 @@ test('a switch acts at once, and what it says is kept although the service refus
   host.answer({ startService: () => Promise.reject(new Error('gone')) })
   await expect(wizard.toggleBackend('llamacpp-backend', true)).rejects.toThrow('gone')
   expect(settings.disabledBackends).toEqual([])
+  await wizard.toggleBackend('llamacpp-backend', false)
+  // Whoever quits while it starts finds it on, too.
+  host.answer({ startService: () => new Promise(() => {}) })
+  void wizard.toggleBackend('llamacpp-backend', true)
+  await flushPromises()
+  expect(settings.disabledBackends).toEqual([])
 })
 
 test('the build for the partner’s drive brings llama.cpp back to work, and leaves it wanted when it goes', async () => {
