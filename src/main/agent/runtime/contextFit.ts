@@ -29,13 +29,15 @@ export type ContextFit = ReturnType<typeof createContextFit>
 
 export function createContextFit({ measure, window, said }: Conversation) {
   let cut: Cut | undefined
+  /** How often in a row this prompt had no room: its answer may be longer than what was said before. */
+  let timesFull = 0
 
   const tokensOf = (messages: Message[]) => sum(messages.map(measure.of))
   const tokensIn = (text: string) => measure.of({ content: text })
 
-  /** Half of what the prompt leaves free is for all that was said beside it, the other half for what comes next. */
-  function cutFor(messages: Message[]): Cut {
-    const prompt = messages.findLast(({ role }) => role === 'user')
+  /** Half of what the prompt leaves free is for all that was said beside it, the other half for what comes next; then less. */
+  function cutFor(messages: Message[], times: number): Cut {
+    const prompt = promptIn(messages)
     const others = messages.filter((message) => message !== prompt)
     const texts: number[] = []
     for (const message of others) {
@@ -46,7 +48,7 @@ export function createContextFit({ measure, window, said }: Conversation) {
     }
     const free = window() - measure.fixed() - tokensOf(prompt ? [prompt] : [])
     const pictures = tokensOf(others) - sum(texts)
-    return { longestText: longestFitting(texts, free / 2 - pictures), prompt, until: Date.now() }
+    return { longestText: longestFitting(texts, free / 2 ** times - pictures), prompt, until: Date.now() }
   }
 
   function shorten(messages: Message[], { longestText, prompt, until }: Cut): Message[] {
@@ -63,7 +65,9 @@ export function createContextFit({ measure, window, said }: Conversation) {
   const extension: ExtensionFactory = (api) => {
     api.on('context', ({ messages }) => {
       const whole = withPromptOfTurn(messages, said())
-      if (measure.isFull()) cut = cutFor(whole)
+      if (!measure.isFull() || !isSame(promptIn(whole), cut?.prompt)) timesFull = 0
+      if (measure.isFull()) timesFull += 1
+      if (timesFull > 0) cut = cutFor(whole, timesFull)
       return { messages: cut ? shorten(whole, cut) : whole }
     })
   }
@@ -73,7 +77,7 @@ export function createContextFit({ measure, window, said }: Conversation) {
     /** Tokens of the request that these would make. */
     sizeOf(messages: Message[]): number {
       const whole = withPromptOfTurn(messages, said())
-      const next = measure.isFull() ? cutFor(whole) : cut
+      const next = measure.isFull() ? cutFor(whole, timesFull + 1) : cut
       return Math.round(measure.fixed() + tokensOf(next ? shorten(whole, next) : whole))
     },
   }
@@ -88,8 +92,10 @@ function withPromptOfTurn(messages: Message[], said: Message[]): Message[] {
   return prompt ? [summary, prompt, ...(first ? [first] : []), ...rest] : messages
 }
 
-function isSame(message: Message, other: Message | undefined): boolean {
-  return message.role === other?.role && message.timestamp === other.timestamp
+const promptIn = (messages: Message[]) => messages.findLast(({ role }) => role === 'user')
+
+function isSame(message: Message | undefined, other: Message | undefined): boolean {
+  return message?.role === other?.role && message?.timestamp === other?.timestamp
 }
 
 function withTexts(message: Message, change: (text: string) => string): Message {

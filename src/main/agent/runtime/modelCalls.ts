@@ -126,9 +126,9 @@ export function createModelCalls({
       const message = await result()
       if (isSummary) return judgeSummary(message, excerptOf(context, model.contextWindow), settings.measure.isFull())
       if (isTooLong(message)) for (const prompt of tooLongPrompts(messages)) refused.add(prompt.timestamp)
+      const isFull = isTooLong(message) || fillsContext(message, model.contextWindow)
       const mayBeCut = settings.measure.isFull() && !hasJustBeenCut(messages)
       const judged = judgeStep(message, model.contextWindow, mayBeCut)
-      const isFull = judged.errorMessage?.startsWith(CONTEXT_FULL) ?? false
       settings.measure.learn({ ...context, messages }, promptTokensOf(message), isFull)
       return judged
     }
@@ -233,14 +233,18 @@ function excerptOf({ messages }: Context, contextWindow: number): string | undef
 function judgeStep(message: AssistantMessage, contextWindow: number, mayBeCut: boolean): AssistantMessage {
   if (isTooLong(message)) return failed(message, `${CONTEXT_FULL} (${message.errorMessage})`)
   if (BROKEN_OFF_TEXTS.some((text) => message.errorMessage?.includes(text))) return failed(message, BROKEN_OFF)
-  const { input, cacheRead, output } = message.usage
-  const tokens = input + cacheRead + output
-  if (message.stopReason !== 'length' || tokens < contextWindow * FULL) return message
+  if (!fillsContext(message, contextWindow)) return message
   const isCall = message.content.some(({ type }) => type === 'toolCall')
-  if (mayBeCut && isCall && output > contextWindow * PIECE) return message
-  const needed = Math.max(tokens, contextWindow)
+  if (mayBeCut && isCall && message.usage.output > contextWindow * PIECE) return message
+  const needed = Math.max(tokensOf(message), contextWindow)
   return failed(message, `${CONTEXT_FULL} (The prompt has ${needed} tokens, the model takes at most ${contextWindow}.)`)
 }
+
+function fillsContext(message: AssistantMessage, contextWindow: number): boolean {
+  return message.stopReason === 'length' && tokensOf(message) >= contextWindow * FULL
+}
+
+const tokensOf = ({ usage }: AssistantMessage) => usage.input + usage.cacheRead + usage.output
 
 function hasJustBeenCut(messages: Context['messages']): boolean {
   const last = messages.at(-1)
