@@ -420,6 +420,18 @@ test('Slack: what was said comes once, also over renewed and broken connections 
   expect(texts(await collect(next.service, 'slack', 130))).toEqual(missed)
 })
 
+test('Slack: what nobody heard comes later when Slack doesn’t tell at once, also behind what was said since', async () => {
+  const { service } = await withSlack()
+  slack.say('first')
+  await collect(service, 'slack', 1)
+  slack.refuseNext('conversations.history', 'internal_error')
+  slack.sayUnheard('second')
+  slack.dropSockets()
+  await expect.poll(slack.openings).toBe(2)
+  slack.say('third')
+  expect(texts(await collect(service, 'slack', 2))).toEqual(['third', 'second'])
+})
+
 test('Slack: what was acknowledged and not collected survives the service', async () => {
   const first = await withSlack()
   slack.say('answer in a thread', slack.owner, { thread_ts: '1.5' })

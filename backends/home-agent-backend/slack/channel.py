@@ -97,13 +97,16 @@ class SlackBot(Bot):
 
     def _stay_connected(self) -> None:
         """Slack renews its connections every few hours: the next one stands before the old one goes."""
-        pause = 1.0
+        pause, heard_until = 1.0, ''
         while not self.stopped.is_set() and not self.failure:
             self._needs_socket.clear()
+            # Taken before the next is heard, and kept until Slack has told what came between.
+            heard_until = heard_until or self._store.get('latest', '')
             try:
                 self._open_socket()
                 began = monotonic()
-                self._catch_up()
+                self._catch_up(heard_until)
+                heard_until = ''
                 self._needs_socket.wait(LONGEST_WITHOUT_COUNT)
                 # Slack may close each one at once, as when there are too many.
                 pause = 1.0 if monotonic() - began > EARLY else self.rest(pause, 'Slack: the connection ended early')
@@ -158,12 +161,11 @@ class SlackBot(Bot):
             if socket in self._sockets:
                 self._needs_socket.set()
 
-    def _catch_up(self) -> None:
+    def _catch_up(self, heard_until: str) -> None:
         """What was said while no socket was open, oldest first. The answer doesn't hold what was said in threads."""
-        latest = self._store.get('latest', '')
-        if not self.owner or not latest:
+        if not self.owner or not heard_until:
             return
-        wanted = {'channel': self.conversation(), 'oldest': latest, 'limit': 100}
+        wanted = {'channel': self.conversation(), 'oldest': heard_until, 'limit': 100}
         events: list[dict[str, Any]] = []
         page: str | None = None
         while page != '' and len(events) < REMEMBERED:
