@@ -280,6 +280,21 @@ test.each([
   expect([begun.length, existsSync(file('custom_nodes', 'ComfyUI-Manager', '__init__.py'))]).toEqual([1, false])
 })
 
+test.each([
+  ['v0.17.0', 'UV process with command: sync'],
+  ['v0.16.0', 'UV process with command: pip install'],
+])('a first installation of %s that is stopped while its packages come is none', async (version, work) => {
+  const service = await createService()
+  const stop = new AbortController()
+  const { info } = host.log
+  host.log.info = (message, ...rest) => {
+    info(message, ...rest)
+    if (message.includes(work)) stop.abort()
+  }
+  expect(await install(service, version, stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
+  expect(service.get_info()).toMatchObject({ status: 'notInstalled', isSetUp: false, errorDetails: null })
+})
+
 test.each([/checkout --force \w{40}$/, /read-tree/])(
   'whoever stops an update at git %s keeps the version before',
   async (work) => {

@@ -52,6 +52,8 @@ export async function installComfyUiDependencies(options: DependenciesOptions): 
   }
   const mode: ComfyUiDepsMarker['mode'] = useLockedComfyUiDeps(revision, shippedRevision) ? 'locked' : 'flexible'
   const matches = marker?.mode === mode && marker.revision === normalizeComfyUiRef(revision) && !variantChanged
+  // An environment that is just being made looks like a whole one, also after it was cut off.
+  if (!existsSync(options.pythonEnvDir)) await writeDepsMarker(serviceDir, { mode, revision: 'unfinished' })
   const hasInstalled =
     mode === 'locked' ? await installLocked(options, matches) : await installFlexible(options, matches, variantChanged)
   const commit = await options.gitRun('rev-parse', 'HEAD').catch(() => '')
