@@ -64,7 +64,7 @@ const MOST_CUTS = 6
 /** Servers keep some tokens for themselves. */
 const FULL = 0.98
 /** With less room than this for an answer, no piece of a file is worth writing. */
-const PIECE = 1 / 4
+const PIECE = 1 / 8
 
 export type ModelCalls = ReturnType<typeof createModelCalls>
 
