@@ -29,8 +29,15 @@ const scanned: ScannedModel = {
   isDirectory: false,
 }
 
-/** `linked`: names of models that lie behind a link, which the library's scan leaves out. */
-async function open({ more = 0, readOnly = false, linked = [] as string[], onDisk = [scanned] } = {}) {
+interface Options {
+  more?: number
+  readOnly?: boolean
+  /** Names of models that lie behind a link, which the library's scan leaves out. */
+  linked?: string[]
+  onDisk?: ScannedModel[] | Promise<ScannedModel[]>
+}
+
+async function open({ more = 0, readOnly = false, linked = [], onDisk = [scanned] }: Options = {}) {
   const painted = { type: 'vae', model: 'own/paint' }
   await openChatWindow({
     services: everyService,
@@ -41,7 +48,7 @@ async function open({ more = 0, readOnly = false, linked = [] as string[], onDis
         ...Array.from({ length: more }, (_, index): Model => ({ name: `maker/m${index}`, type: 'karvex' })),
       ],
       getDownloadedGGUFLLMs: () => [chat.name, ...linked],
-      scanModelLibrary: () => ({ models: [...onDisk], failedPathKeys: [] }),
+      scanModelLibrary: async () => ({ models: [...(await onDisk)], failedPathKeys: [] }),
     },
   })
   useGlobalSetup().state.modelFolderReadOnly = readOnly
@@ -99,6 +106,12 @@ test.for([
   await open({ readOnly, linked: ['own/elsewhere.gguf'] })
   await click(named(`${row} actions`))
   expect([...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) => textContent.trim())).toEqual(items)
+})
+
+test('no model counts as linked before the folders have been looked through', async () => {
+  await open({ onDisk: new Promise(() => {}) })
+  await click(named('chat.gguf actions'))
+  expect(document.querySelector('[role=menu]')!.textContent).not.toContain('linked')
 })
 
 test('what a chat downloads meanwhile shows as soon as it is there', async () => {
