@@ -37,7 +37,7 @@ function retrieve(changes: Partial<TurnRetrievalDeps>, signal = new AbortControl
     emitActivity() {},
     ...changes,
   })
-  const ask = () => retrieveRagForTurn(request, 'Be brief.', signal)
+  const ask = (embeddingModel = 'm') => retrieveRagForTurn({ ...request, embeddingModel }, 'Be brief.', signal)
   return { inquiries, warnings, told, ask, answer: ask() }
 }
 
@@ -117,6 +117,24 @@ test('a server that another conversation took for its own model, while the docum
     retrieveChunks: async () => [{ pageContent: `Compared by ${served}`, metadata: {} }],
   })
   expect((await answer).systemPrompt).toContain('Compared by m')
+})
+
+test('two conversations with different embedding models both get their passages from the one server', async () => {
+  let served = ''
+  const { answer, ask } = retrieve({
+    ensureEmbeddingServerReady: async (_service, model) => void (served = model),
+    async retrieveChunks({ embeddingModel }) {
+      for (let text = 0; text < 3; text += 1) {
+        await new Promise(setImmediate)
+        if (served !== embeddingModel) throw new Error("The embedding server can't be reached.")
+      }
+      return [{ pageContent: `Found by ${embeddingModel}`, metadata: {} }]
+    },
+    getEmbeddingServerUrl: () => 'http://server',
+  })
+  await new Promise(setImmediate)
+  const prompts = (await Promise.all([answer, ask('other')])).map(({ systemPrompt }) => systemPrompt)
+  expect(prompts).toEqual([expect.stringContaining('Found by m'), expect.stringContaining('Found by other')])
 })
 
 test('a stopped turn waits for nothing more', async () => {

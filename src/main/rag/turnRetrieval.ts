@@ -61,11 +61,22 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
     return retrieveChunks(inquiry, caller)
   }
 
-  /** A picture that begins meanwhile ends the embedding server, which comes back for whoever asks. */
+  /** With the embedding model that each needs: the one server has one at a time. */
+  const running = new Map<Promise<unknown>, string>()
+
+  function findOnce(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
+    const search = findPassages(request, caller)
+    running.set(search, request.embeddingModel)
+    return search.finally(() => running.delete(search))
+  }
+
+  /** A picture that begins meanwhile ends the embedding server, which comes back for whoever asks. So does another's search. */
   function findPatiently(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
-    return findPassages(request, caller).catch((error: unknown) => {
+    return findOnce(request, caller).catch(async (error: unknown) => {
+      const others = [...running].filter(([, model]) => model !== request.embeddingModel)
+      await Promise.allSettled(others.map(([search]) => search))
       if (caller.signal?.aborted) throw error
-      return findPassages(request, caller)
+      return findOnce(request, caller)
     })
   }
 
