@@ -14,7 +14,7 @@ export function codedTextOf(failed: unknown): CodedText | undefined {
   const coded = isRecord(failed) ? failed.coded : undefined
   if (isCodedText(coded)) return coded
   // Anything that writes may run into it.
-  return hasErrorCode(failed, 'ENOSPC', 'EDQUOT') ? { code: 'install/disk-full' } : undefined
+  return hasErrorCode(failed, 'ENOSPC', 'EDQUOT') ? { code: 'file/disk-full' } : undefined
 }
 
 function isCodedText(value: unknown): value is CodedText {

@@ -6,5 +6,5 @@ test('a full disk is told in the user’s words, whatever was to be written', as
   const answer = await mutation(() => {
     throw Object.assign(new Error(error), { code: 'ENOSPC' })
   })
-  expect(answer).toEqual({ success: false, error, coded: { code: 'install/disk-full' } })
+  expect(answer).toEqual({ success: false, error, coded: { code: 'file/disk-full' } })
 })
