@@ -4,8 +4,8 @@
  * prompt always goes along, and whole.
  */
 import type { AgentSession, ExtensionFactory } from '@mariozechner/pi-coding-agent'
+import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
 import type { TokenMeasure } from './tokenMeasure.ts'
-import { withoutMiddle } from './withoutMiddle.ts'
 
 type Message = AgentSession['messages'][number]
 

@@ -16,11 +16,11 @@ import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { templateWithoutThinking } from '../../../common/lib/chat/sampling.ts'
 import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
 import type { TokenMeasure } from './tokenMeasure.ts'
 import { CUT_OFF } from './wholeCalls.ts'
-import { withoutMiddle } from './withoutMiddle.ts'
 import { mendWrittenCalls } from './writtenCalls.ts'
 
 interface ModelRequest {

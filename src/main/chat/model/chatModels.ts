@@ -12,6 +12,7 @@ import { fetchCloudUpstream, withoutKey, type CloudUpstreamRequest } from './clo
 import { mendEventStream } from './eventStream.ts'
 import { fetchLocal, type TextRequest } from './httpClients.ts'
 import { createLearnedModels } from './learnedModels.ts'
+import { createResultShortener } from './longResults.ts'
 import { createOpenRequests } from './openRequests.ts'
 import { createPromptProgress, type PromptProgressDeps } from './promptProgress.ts'
 import { askPatiently, type RateLimitDeps } from './rateLimits.ts'
@@ -70,6 +71,7 @@ export function createChatModels(deps: ChatModelDeps) {
     // Some servers send every letter by itself, and some don't count what a model thinks.
     const maxEvents = LETTERS_IN_TOKEN * (config.maxOutputTokens ?? LONGEST_ANSWER) + UNCOUNTED_EVENTS
     const sendMended = createSettingsMender(learnedOf(config), options)
+    const sendFitting = createResultShortener()
     const signatures = createThoughtSignatures()
     const { conversationKey } = options
     const tellsProgress = config.backend === 'llamaCPP' && conversationKey !== undefined
@@ -80,11 +82,13 @@ export function createChatModels(deps: ChatModelDeps) {
         const once = () => ask(config, { ...request, body: text }, { ...options, getKey })
         return config.backend === 'cloud' ? askPatiently(once, deps, { ...options, signal }) : once()
       }
+      const sendAsWanted = (text: string) => sendMended(text, sendAsIs)
       const response = await sendUsable(
         config.modelId,
         // Only llama.cpp knows the field.
         signatures.restore(onPromptProgress ? body.replace('{', '{"return_progress":true,') : body),
-        (usable) => sendMended(usable, sendAsIs),
+        // Agents shorten their conversations themselves.
+        (usable) => (options.needsTools ? sendAsWanted(usable) : sendFitting(usable, sendAsWanted)),
         config.backend === 'cloud' ? undefined : sendAsIs,
       )
       if (!response.ok && options.onPromptRefused && refusesPrompt(await response.clone().text())) {

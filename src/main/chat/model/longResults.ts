@@ -1,0 +1,45 @@
+/**
+ * Some web pages, or one long answer of a tool server, may be more than a model takes, and every later question would fail with
+ * them. So where a conversation is refused for its length, the longest of its results lose their middle.
+ */
+import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
+import { isRecord } from '../../../common/lib/isRecord.ts'
+import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
+
+/** In letters: where that is too much, it isn't the results that take the room. */
+const SHORTEST = 500
+
+/** One for each turn, whose later requests are shorter at once. */
+export function createResultShortener() {
+  /** In letters. */
+  let longest = Infinity
+
+  return async function sendFitting(body: string, send: (body: string) => Promise<Response>): Promise<Response> {
+    const answer = await send(longest < Infinity ? withShortResults(body, longest) : body)
+    if (answer.ok) return answer
+    // The answer can still be read.
+    const refused = readRefusedLength(await answer.clone().text())
+    if (!refused) return answer
+    const { contextWindow = 1, promptTokens = 1 } = refused
+    const lengths = resultsIn(JSON.parse(body)).map(({ content }) => content.length)
+    // Half of the context is for the answer, and for what comes next.
+    const next = (Math.min(longest, Math.max(0, ...lengths)) * Math.min(1, contextWindow / promptTokens)) / 2
+    if (next < SHORTEST) return answer
+    longest = next
+    return sendFitting(body, send)
+  }
+}
+
+function withShortResults(body: string, longest: number): string {
+  const request: Record<string, unknown> = JSON.parse(body)
+  for (const result of resultsIn(request)) result.content = withoutMiddle(result.content, longest)
+  return JSON.stringify(request)
+}
+
+function resultsIn({ messages }: Record<string, unknown>): { content: string }[] {
+  return Array.isArray(messages) ? messages.filter(isResult) : []
+}
+
+function isResult(message: unknown): message is { content: string } {
+  return isRecord(message) && message.role === 'tool' && typeof message.content === 'string'
+}
