@@ -35,7 +35,7 @@ export const useAgentMode = defineStore('agentMode', () => {
   const state = setUpSessionState()
   const hydration = setUpHydration(state)
   const { sessions, openSessionId, openRecord } = state
-  const files = setUpSessionFiles(state, (id) => runtimes.runtimes.has(id))
+  const files = setUpSessionFiles(state, (id) => runtimes.runtimes.has(id) || sending.isBusy(id))
   const settings = setUpSessionSettings(state, files)
   const attachments = setUpAttachments()
   const hostShell = setUpHostShell(state.workspaceDir)

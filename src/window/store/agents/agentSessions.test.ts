@@ -370,6 +370,31 @@ test('what an agent has read leaves the page with its session, and comes back wi
   }
 })
 
+test.each(['sent', 'sent again'])(
+  'a prompt that takes a while to be %s is answered in its session, also when that is left',
+  async (way) => {
+    const { agent, engine, host, ask } = await open()
+    const id = await ask('Sort', 'Sorted.')
+    if (way === 'sent again') {
+      await ask('Rename')
+      await agent.stop()
+    }
+    const folder = Promise.withResolvers<boolean>()
+    host.answer({ existsPath: () => folder.promise })
+    void (way === 'sent' ? agent.generate('Rename') : agent.resendNotRun())
+    agent.newSession()
+    await new Promise((resolve) => setTimeout(resolve))
+    folder.resolve(true)
+    await settled()
+    engine.reply(id, 'Renamed.')
+    await settled()
+    await agent.switchSession(id)
+    await expect
+      .poll(() => shown(agent))
+      .toEqual(['user: Sort', 'assistant: Sorted.', 'user: Rename', 'assistant: Renamed.'])
+  },
+)
+
 test('a prompt right after the start waits for the models, whose disk may be asleep', async () => {
   const { agent, engine } = await open()
   const disk = Promise.withResolvers<void>()

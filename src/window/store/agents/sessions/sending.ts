@@ -234,7 +234,7 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
     if (isBusy(id)) return
     const context = liveContext()
     if ((await findLiveProblems(id, context)).length > 0) return
-    if (!(await hasFolder(context.workspaceDir)) || isBusy(id)) return
+    if (!(await hasFolder(context.workspaceDir)) || !(await files.readWhole(id)) || isBusy(id)) return
     await runTurn(id, context, (runtime) => runtime.resend())
   }
 
