@@ -6,6 +6,7 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { hasErrorCode } from '../common/lib/hasErrorCode.ts'
 import { BrowserMissingError, dropHeadStart, startShell, WindowClosedError, type ShellOptions } from '../shell/index.ts'
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
@@ -110,11 +111,12 @@ async function giveUp(error: unknown) {
   log.error(`Start failed: ${describe(error)}`, SOURCE, true)
   const { userTexts } = await import('./kernel/userTexts.ts')
   const say = await userTexts()
+  const told = error instanceof Error ? error.message : String(error)
   const reason =
     error instanceof BrowserMissingError
       ? say('noBrowser', { source: BROWSERS })
       : say('notStarted', {
-          reason: error instanceof Error ? error.message : String(error),
+          reason: hasErrorCode(error, 'ENOSPC', 'EDQUOT') ? say('diskFull') : told,
           logs: log.pathToLogFiles,
         })
   await Promise.all([showError('Zembrix', reason), appShutdown.shutdown('quit')])

@@ -86,19 +86,25 @@ test('a start that fails half-way says so, ends everything, and tells whoever st
     const build = join(app.folders.temporary, 'build')
     cpSync(dist, build, { recursive: true })
     const [, chunk] = /import\("\.\/(chunks\/application[^"]+)"\)/.exec(readFileSync(join(build, 'main.js'), 'utf8'))!
-    writeFileSync(join(build, chunk), 'export const startApplication = () => Promise.reject(new Error("No such step"))')
     const shown = join(app.folders.temporary, 'shown')
     writeFileSync(join(app.folders.temporary, 'zenity'), `#!/bin/sh\n[ "$1" = --version ] || echo "$@" > ${shown}`, {
       mode: 0o755,
     })
-    const failed = startMain(
-      app.folders,
-      { PATH: `${app.folders.temporary}:${process.env.PATH}`, DISPLAY: ':9' },
-      build,
-    )
-    expect(await failed.exited).toEqual({ code: 1, signal: null })
-    expect(failed.output()).toContain('Teardown finished')
-    expect(readFileSync(shown, 'utf8')).toContain('Zembrix could not start: No such step')
+    for (const [code, reason] of [
+      ['', 'No such step'],
+      ['ENOSPC', 'The disk is full.'],
+    ]) {
+      const error = `Object.assign(new Error("No such step"), { code: "${code}" })`
+      writeFileSync(join(build, chunk), `export const startApplication = () => Promise.reject(${error})`)
+      const failed = startMain(
+        app.folders,
+        { PATH: `${app.folders.temporary}:${process.env.PATH}`, DISPLAY: ':9' },
+        build,
+      )
+      expect(await failed.exited).toEqual({ code: 1, signal: null })
+      expect(failed.output()).toContain('Teardown finished')
+      expect(readFileSync(shown, 'utf8')).toContain(`Zembrix could not start: ${reason}`)
+    }
     await expect(connectToBrowser(browserProfile(app.folders))).rejects.toThrow()
   })
   await expectWindow()
