@@ -8,7 +8,7 @@ interface Excluded {
 }
 
 export const excluded: Record<string, Excluded> = {
-  'They are about a Unix: its file modes, password prompt, package manager, process groups or links.': {
+  'They are about a Unix: its file modes, password prompt, package manager, signals, or names that differ in case.': {
     files: ['src/main/adapters/install/processes/ownedProcesses.test.ts'],
     tests: [
       'Linux packages ',
@@ -21,17 +21,13 @@ export const excluded: Record<string, Excluded> = {
       'are probed once, and again after an installation',
       'a model that the system holds on to',
       'only folders of unfinished downloads go',
-      'a failed command is told with its output',
       'a server that died or hangs is replaced',
       'a model that is asked for during a stop waits',
       'a server that an earlier run left behind is ended, one of this run stays',
     ],
   },
-  'They run scripts of the shell.': {
-    files: ['src/main/adapters/backends/karvex/karvexBackendService.test.ts'],
+  'They need a shell or tar.': {
     tests: [
-      'a download tells its progress and leaves a whole archive',
-      'an archive with another checksum than the pinned one',
       'an agent in the sandbox reaches nothing outside its folder',
       'a command that names no limit of its own',
       'long output is shortened, and whole in a file that goes with the session: on the real',
@@ -71,14 +67,8 @@ export const excluded: Record<string, Excluded> = {
     ],
     tests: ['documents and letters of older encodings', 'plays the starting game as a person would see it'],
   },
-  'They expect "/" in paths, or a slash in workflows that keep their backslashes.': {
-    tests: [
-      'a moved folder counts at once',
-      'costs neither the start nor its bytes, and never becomes the defaults',
-      'own file begins with the folders of the installation',
-      'Windows paths in workflows get slashes',
-      'it is the one in the workspace, and the copy only',
-    ],
+  'Workflows keep their backslashes on Windows.': {
+    tests: ['Windows paths in workflows get slashes'],
   },
   'They play through thousands of orders of events, which are the same everywhere, and take minutes there.': {
     files: ['src/main/artifact/schedules.test.ts', 'src/main/kernel/orchestrator/schedules.test.ts'],

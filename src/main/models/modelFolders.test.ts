@@ -1,5 +1,5 @@
 import { readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../tests/fakes/tree.ts'
 import { PathsManager } from './modelFolders.ts'
@@ -24,6 +24,8 @@ function installation(files: Record<string, string> = { 'model_config.json': shi
   return { base, resources, start, told, files: () => readTree(resources) }
 }
 
+const elsewhere = resolve('/data/gguf')
+
 const indented = (folders: object, indentation = 2) => `${JSON.stringify(folders, null, indentation)}\n`
 
 test('the shipped file holds the built-in folders', () => {
@@ -33,13 +35,13 @@ test('the shipped file holds the built-in folders', () => {
 test('a moved folder counts at once and after a restart, and changes one line of the file', () => {
   const { base, start, files } = installation()
   const folders = start()
-  folders.updateModelPaths({ ggufLLM: '/data/gguf', checkpoints: join(base, 'inside', 'sd'), TTS: '' })
-  const moved = { ggufLLM: '/data/gguf', checkpoints: join(base, 'inside/sd'), TTS: join(base, 'resources/models/TTS') }
+  folders.updateModelPaths({ ggufLLM: elsewhere, checkpoints: join(base, 'inside', 'sd'), TTS: '' })
+  const moved = { ggufLLM: elsewhere, checkpoints: join(base, 'inside/sd'), TTS: join(base, 'resources/models/TTS') }
   expect([folders.modelPaths, start().modelPaths]).toEqual(Array(2).fill(expect.objectContaining(moved)))
   expect(files()).toEqual({
     'model_config.json': shipped
-      .replace(SHIPPED_MODEL_FOLDERS.ggufLLM!, '/data/gguf')
-      .replace(SHIPPED_MODEL_FOLDERS.checkpoints!, 'inside/sd'),
+      .replace(JSON.stringify(SHIPPED_MODEL_FOLDERS.ggufLLM), JSON.stringify(elsewhere))
+      .replace(JSON.stringify(SHIPPED_MODEL_FOLDERS.checkpoints), JSON.stringify(join('inside', 'sd'))),
     'model_config.defaults.json': shipped,
   })
 })
@@ -73,9 +75,9 @@ test.each([
   writeTree(resources, { 'model_config.json': text })
   const folders = start()
   expect([folders.modelPaths.ggufLLM, told.length]).toEqual([join(resources, 'models/LLM/ggufLLM'), 1])
-  folders.updateModelPaths({ ggufLLM: '/new' })
+  folders.updateModelPaths({ ggufLLM: elsewhere })
   expect(Object.values(files()).sort()).toEqual(
-    [text, shipped, shipped.replace(SHIPPED_MODEL_FOLDERS.ggufLLM!, '/new')].sort(),
+    [text, shipped, shipped.replace(JSON.stringify(SHIPPED_MODEL_FOLDERS.ggufLLM), JSON.stringify(elsewhere))].sort(),
   )
 })
 
@@ -86,11 +88,11 @@ test('a missing file is made anew, without a word', () => {
 })
 
 test('a user’s own file begins with the folders of the installation, which serve also where no file can be written', () => {
-  const ships = indented({ ...SHIPPED_MODEL_FOLDERS, ggufLLM: '/vendor' })
+  const ships = indented({ ...SHIPPED_MODEL_FOLDERS, ggufLLM: elsewhere })
   const { start, files } = installation({ 'model_config.json': ships, taken: '' })
   expect([start('user/config.json'), start('taken/config.json')].map((folders) => folders.modelPaths.ggufLLM)).toEqual([
-    '/vendor',
-    '/vendor',
+    elsewhere,
+    elsewhere,
   ])
   expect(files()['user/config.json']).toBe(ships)
 })

@@ -1,19 +1,21 @@
 /** The same program in the place of the maker's model server, with what it needs of the system. */
-import { chmod, copyFile, mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { placeProgram } from '../program.ts'
 import { releaseArchive } from '../releaseServer.ts'
 import { fakeLlamaServer, type FakeLlamaBehaviour } from './start.ts'
 
+const KSRV = process.platform === 'win32' ? 'ksrv/ksrv.exe' : 'ksrv/bin/ksrv'
+
 /** As the releases are: everything in one folder. */
 export function ksrvArchive(): Buffer {
-  return releaseArchive({ 'ksrv/bin/ksrv': { copyOf: fakeLlamaServer }, 'ksrv/LICENSE': 'free' })
+  return releaseArchive({ [KSRV]: { copyOf: fakeLlamaServer }, 'ksrv/LICENSE': 'free' })
 }
 
 export async function installFakeKsrv(installRoot: string): Promise<void> {
-  const program = join(installRoot, 'Karvex', 'ksrv', 'bin', 'ksrv')
+  const program = join(installRoot, 'Karvex', KSRV)
   await mkdir(dirname(program), { recursive: true })
-  await copyFile(fakeLlamaServer, program)
-  await chmod(program, 0o755)
+  placeProgram(fakeLlamaServer, program)
 }
 
 /** `folder` is that of the kind, such as "LLM/karvex". */

@@ -118,7 +118,7 @@ async function main() {
   const flags = process.argv.slice(2)
   const value = (...names) => flags.findLast((_, index) => names.includes(flags[index - 1]))
   Object.assign(behaviour, JSON.parse(process.env.FAKE_LLAMA || '{}'))
-  const isKsrv = /[\\/]ksrv$/.test(process.argv[1])
+  const isKsrv = /[\\/]ksrv(\.exe\.js)?$/.test(process.argv[1])
   if (isKsrv && flags.includes('--version')) return process.stdout.write('Model server\nKarvex backend 2026.1.0rc3\n')
   if (flags.includes('--version'))
     return process.stderr.write(`version: 0.1.1-dev (build ${behaviour.build}, commit 0000000)\n`)

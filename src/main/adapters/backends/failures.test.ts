@@ -38,10 +38,10 @@ test.each<[string, string | undefined, Pick<ErrorDetails, 'command' | 'exitCode'
 })
 
 test('a failed command is told with its output, anything else by its text', async () => {
-  const blocked = 'echo "blocked: os error 4551" >&2; exit 1'
-  const error = await spawnProcessAsync('sh', ['-c', blocked]).catch((failure: unknown) => failure)
+  const blocked = 'console.error("blocked: os error 4551"); process.exit(1)'
+  const error = await spawnProcessAsync(process.execPath, ['-e', blocked]).catch((failure: unknown) => failure)
   expect(createEnhancedErrorDetails(error)).toMatchObject({
-    command: `sh -c ${blocked}`,
+    command: `${process.execPath} -e ${blocked}`,
     exitCode: 1,
     stderr: 'blocked: os error 4551\n',
     hint: APPLICATION_CONTROL_USER_MESSAGE,

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { chmod, mkdir, readFile, readdir, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startReleaseServer, type ReleaseServer } from '../../../../tests/fakes/releaseServer.ts'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
@@ -101,7 +102,7 @@ test('takes the first address that serves an archive', async () => {
 })
 
 test('a download tells its progress and leaves a whole archive or none', async () => {
-  const server = await startReleaseServer()
+  const server = await startReleaseServer(gzipSync('a file'))
   const target = join(folder, 'a.tar.gz')
   const progress: [number, number | undefined][] = []
   await downloadArchive(server.url, target, { format: 'tar.gz', onProgress: (...now) => progress.push(now) })

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { AgentMediaFileRef } from '../../../common/types/media.ts'
@@ -61,7 +61,7 @@ describe('what a user does with a generated file', () => {
     const answer = await run({ sessionId: 's', appCopy: 'zmbx-media://media/a.png', ...ref }, action, window)
     const called = Object.values(acts).flatMap((one) => one.mock.calls.flat())
     return answer.success
-      ? called.filter((one) => one !== window).map((path) => String(path).slice(folder.length))
+      ? called.filter((one) => one !== window).map((path) => `/${relative(folder, String(path)).replaceAll(sep, '/')}`)
       : answer.error
   }
 

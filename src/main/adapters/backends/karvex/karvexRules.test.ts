@@ -55,8 +55,8 @@ test('an archive with another checksum than the pinned one is refused and remove
   const archive = join(temporaryFolder(), 'ksrv.tar.gz')
   const log = { info: () => {}, warn: () => {}, error: () => {} }
   const download = (sha256: string) => {
-    const names = ['ubuntu24', 'ubuntu26'].map((distro) => `ksrv_${distro}_1.0_python_on.tar.gz`)
-    const pins = Object.fromEntries(names.map((name) => [name, sha256]))
+    const builds = ['ubuntu24_1.0_python_on.tar.gz', 'ubuntu26_1.0_python_on.tar.gz', 'windows_1.0_python_on.zip']
+    const pins = Object.fromEntries(builds.map((build) => [`ksrv_${build}`, sha256]))
     return downloadKsrv({ release: { version: '1.0' }, archive, log, source: 'test', pins })
   }
   await expect(download('0'.repeat(64))).rejects.toThrow('sha256 is')
