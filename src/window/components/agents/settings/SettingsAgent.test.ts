@@ -199,10 +199,10 @@ const tidy: AgentTask = {
   updatedAt: 1,
 }
 
-async function openWithAgents() {
+async function openWithAgents(answers: AgentWindowOptions['answers'] = {}) {
   const engine = fakeAgentEngine()
   for (const task of [tidy, { ...tidy, id: 'mail', name: 'Newsletter' }]) engine.tasks.set(task.id, task)
-  const opened = await open({ engine })
+  const opened = await open({ engine, answers })
   return {
     ...opened,
     async fromMenu(of: string, entry: string) {
@@ -217,6 +217,28 @@ async function openWithAgents() {
     },
   }
 }
+
+test('an agent that waits for its models isn’t saved over the one that is opened meanwhile', async () => {
+  const download = Promise.withResolvers<{ success: true }>()
+  const { agent, engine, press, tasks } = await openWithAgents({
+    'permissions:requestDownload': () => download.promise,
+  })
+  const models = vi.mocked(useModels().checkModelAlreadyLoaded)
+  models.mockImplementation(async (wanted) =>
+    wanted.map((model) => ({ ...model, model_path: '', already_loaded: false })),
+  )
+  tasks.loadAgent('tidy')
+  agent.setCapabilities([])
+  await settled()
+  await press('Save')
+  document.querySelector<HTMLElement>('[role=alertdialog] button')!.click()
+  await settled()
+  tasks.loadAgent('mail')
+  models.mockResolvedValue([])
+  download.resolve({ success: true })
+  await settled()
+  expect([...engine.tasks.values()].map(({ name }) => name)).toEqual(['Tidy', 'Newsletter'])
+})
 
 test('one saved agent at a time asks for a name or whether it may go', async () => {
   const { engine, panel, fromMenu, press, tasks } = await openWithAgents()
