@@ -132,6 +132,15 @@ test('a game folder that can’t be made says why', async () => {
   expect(failed.mock.calls.flat()).toContain('The disk is full')
 })
 
+test.each([
+  ['can’t be read', () => Promise.reject(new Error('EACCES')), false],
+  ['is empty', () => [], true],
+])('a library that %s', async (_state, arcadeCatalog, saysSo) => {
+  const bar = await open({ answers: { 'games:arcadeCatalog': arcadeCatalog } })
+  await bar.press('Choose which games show in My Oskir Arcade')
+  expect(document.querySelector('[role=dialog]')!.textContent.includes('No games yet')).toBe(saysSo)
+})
+
 test('a game that can’t be taken off the arcade keeps its tick', async () => {
   const failed = vi.spyOn(toast, 'error').mockReturnValue(undefined as never)
   const bar = await open({
