@@ -153,8 +153,6 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
   return {
     gitRun,
     isOwnGitRepo,
-    checkoutMatchesRevision,
-    updateExistingCheckout,
 
     /** Brings the folder to the revision, whatever state it is in. */
     async ensure(ref: string): Promise<void> {

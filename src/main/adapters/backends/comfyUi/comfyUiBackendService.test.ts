@@ -1,9 +1,11 @@
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -191,24 +193,40 @@ test.each([
   expect([git(comfy, 'describe', '--tags'), await service.serviceIsSetUp()]).toEqual([before, true])
 })
 
+/** Calls back at the first line of the log that contains the words. */
+function onceLogged(words: string, act: () => void) {
+  const { info } = host.log
+  host.log.info = (message, ...rest) => {
+    info(message, ...rest)
+    if (!message.includes(words)) return
+    host.log.info = info
+    act()
+  }
+}
+
 test.each([
-  ['v0.17.0', 'v0.16.0'],
-  ['v0.16.0', 'v0.17.0'],
-])(
-  'after an update from %s to %s that was cut off before its packages came, the rest is offered',
-  async (before, next) => {
-    const service = await createService()
-    await install(service, before)
-    git(comfy, 'checkout', '--force', next)
-    const answers = [await service.serviceIsSetUp()]
-    // Older releases of the application didn't write down the commit.
-    writeFileSync(file('.zmbx-comfyui-deps.json'), read('.zmbx-comfyui-deps.json').replace('"commit"', '"other"'))
-    answers.push(await service.serviceIsSetUp())
-    expect(answers).toEqual([false, false])
-    await install(service, next)
-    expect(await service.serviceIsSetUp()).toBe(true)
-  },
-)
+  ['v0.17.0', 'v0.16.0', 'command: pip install'],
+  ['v0.16.0', 'v0.17.0', 'command: sync'],
+  [undefined, 'v0.17.0', 'command: sync'],
+])('after a kill while %s became %s, before its packages had come, the rest is offered', async (before, next, work) => {
+  const service = await createService()
+  if (before) await install(service, before)
+  const killed = join(host.installRoot, 'killed')
+  onceLogged(work, () => cpSync(comfy, killed, { recursive: true }))
+  await install(service, next)
+  rmSync(comfy, { recursive: true })
+  renameSync(killed, comfy)
+  expect(await service.serviceIsSetUp()).toBe(false)
+  await install(service, next)
+  expect(await service.serviceIsSetUp()).toBe(true)
+})
+
+test('a ComfyUI that its user has brought to another version stays installed', async () => {
+  const service = await createService()
+  await install(service)
+  git(comfy, 'checkout', '--force', 'v0.16.0')
+  expect(await service.serviceIsSetUp()).toBe(true)
+})
 
 test('a repair brings the packages that a new release of the application wants for the same ComfyUI', async () => {
   const service = await createService()
@@ -286,13 +304,17 @@ test.each([
 ])('a first installation of %s that is stopped while its packages come is none', async (version, work) => {
   const service = await createService()
   const stop = new AbortController()
-  const { info } = host.log
-  host.log.info = (message, ...rest) => {
-    info(message, ...rest)
-    if (message.includes(work)) stop.abort()
-  }
+  onceLogged(work, () => stop.abort())
   expect(await install(service, version, stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
   expect(service.get_info()).toMatchObject({ status: 'notInstalled', isSetUp: false, errorDetails: null })
+})
+
+test('a first installation that is stopped after its packages came can be used', async () => {
+  const service = await createService()
+  const stop = new AbortController()
+  onceLogged('extra wheels', () => stop.abort())
+  expect(await install(service, undefined, stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
+  expect(await service.start()).toBe('running')
 })
 
 test.each([/checkout --force \w{40}$/, /read-tree/])(

@@ -160,9 +160,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     if (current) this.#revision = current
     if (this.#needsOtherVariant()) return false
     const marker = readDepsMarker(this.serviceDir)
-    // After an update that was cut off the packages are still those of the version before.
-    const { checkoutMatchesRevision } = this.#checkout()
-    if (marker && current && !(await checkoutMatchesRevision(marker.commit || marker.revision))) return false
+    if (marker?.isUnfinished) return false
     const isFlexible = marker?.mode === 'flexible'
     try {
       const details = await checkBackendWithDetails(

@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import { damagedPackages } from '../../install/python/damagedPackages.ts'
@@ -13,13 +14,7 @@ import { pipInstallRequirementsFromFile } from '../../install/python/packages.ts
 import type { UvTools } from '../../install/python/uv.ts'
 import { venvIsUsable } from '../../install/python/venv.ts'
 import { move } from '../installRelease.ts'
-import {
-  normalizeComfyUiRef,
-  readDepsMarker,
-  useLockedComfyUiDeps,
-  writeDepsMarker,
-  type ComfyUiDepsMarker,
-} from './revisions.ts'
+import { depsMarkerOf, readDepsMarker, writeDepsMarker, type ComfyUiDepsMarker } from './revisions.ts'
 import { installedVariant, type ComfyUiVariant } from './variants.ts'
 
 interface DependenciesOptions {
@@ -41,60 +36,62 @@ const PROJECT = BACKENDS['comfyui-backend'].folder
 const SOURCE = 'comfyui-backend'
 const TORCH = ['torch', 'torchvision', 'torchaudio']
 
-/** Tells whether anything had to be done. */
+/**
+ * Tells whether anything had to be done. They count as unfinished then, until whoever installs ComfyUI says otherwise; a
+ * failure leaves what was there before.
+ */
 export async function installComfyUiDependencies(options: DependenciesOptions): Promise<boolean> {
-  const { uv, serviceDir, revision, shippedRevision, variant } = options
+  const { uv, serviceDir, pythonEnvDir, revision, shippedRevision, variant } = options
   const marker = readDepsMarker(serviceDir)
+  const wanted = depsMarkerOf(revision, shippedRevision)
   const before = installedVariant(serviceDir)
   const variantChanged = before !== undefined && before !== variant
   if (variantChanged) {
     uv.log.info(`ComfyUI variant changed from '${before}' to '${variant}', forcing dependency reinstall`, SOURCE)
   }
-  const mode: ComfyUiDepsMarker['mode'] = useLockedComfyUiDeps(revision, shippedRevision) ? 'locked' : 'flexible'
-  const matches = marker?.mode === mode && marker.revision === normalizeComfyUiRef(revision) && !variantChanged
-  // An environment that is just being made looks like a whole one, also after it was cut off.
-  if (!existsSync(options.pythonEnvDir)) await writeDepsMarker(serviceDir, { mode, revision: 'unfinished' })
-  const hasInstalled =
-    mode === 'locked' ? await installLocked(options, matches) : await installFlexible(options, matches, variantChanged)
-  const commit = await options.gitRun('rev-parse', 'HEAD').catch(() => '')
-  await writeDepsMarker(serviceDir, { mode, revision: normalizeComfyUiRef(revision), commit: commit.trim() })
-  return hasInstalled
+  if (isDeepStrictEqual(marker, wanted) && !variantChanged && (await areWhole(options, wanted.mode))) {
+    uv.log.info(`ComfyUI's packages are as ${wanted.revision} wants them`, SOURCE)
+    return false
+  }
+  const hadPackages = existsSync(pythonEnvDir)
+  await writeDepsMarker(serviceDir, { ...wanted, isUnfinished: true })
+  try {
+    await (wanted.mode === 'locked' ? installLocked(options) : installFlexible(options, variantChanged))
+  } catch (error) {
+    if (hadPackages) await writeDepsMarker(serviceDir, marker)
+    throw error
+  }
+  return true
 }
 
-async function installLocked(
+async function areWhole(
   { uv, serviceDir, pythonEnvDir, shipped, variant }: DependenciesOptions,
-  matches: boolean,
-) {
-  // A new release of the application may want other packages for the same ComfyUI.
-  const [wanted, installed] = await Promise.all(
-    [shipped, serviceDir].map((folder) => readFile(join(folder, 'pyproject.toml'), 'utf8').catch(() => '')),
-  )
-  const isCurrent = matches && wanted === installed
-  if (isCurrent && (await succeeds(checkBackend(uv, PROJECT, variant, { inexact: true })))) {
-    if ((await damagedPackages(uv, pythonEnvDir)).length === 0) {
-      uv.log.info('ComfyUI locked deps already synced, skipping', SOURCE)
-      return false
-    }
+  mode: ComfyUiDepsMarker['mode'],
+): Promise<boolean> {
+  if (mode === 'locked') {
+    // A new release of the application may want other packages for the same ComfyUI.
+    const [wanted, installed] = await Promise.all(
+      [shipped, serviceDir].map((folder) => readFile(join(folder, 'pyproject.toml'), 'utf8').catch(() => '')),
+    )
+    if (wanted !== installed || !(await succeeds(checkBackend(uv, PROJECT, variant, { inexact: true })))) return false
   }
+  return venvIsUsable(pythonEnvDir) && (await damagedPackages(uv, pythonEnvDir)).length === 0
+}
+
+async function installLocked({ uv, serviceDir, shipped, variant }: DependenciesOptions): Promise<void> {
   await copyFile(join(shipped, 'pyproject.toml'), join(serviceDir, 'pyproject.toml'))
   const lock = join(shipped, 'uv.lock')
   await rm(join(serviceDir, 'uv.lock'), { force: true })
   if (existsSync(lock)) await copyFile(lock, join(serviceDir, 'uv.lock'))
   await installBackendWithExtra(uv, PROJECT, variant, { inexact: true })
-  return true
 }
 
-async function installFlexible(options: DependenciesOptions, matches: boolean, variantChanged: boolean) {
-  const damaged = await damagedPackages(options.uv, options.pythonEnvDir)
-  if (matches && venvIsUsable(options.pythonEnvDir) && damaged.length === 0) {
-    options.uv.log.info('ComfyUI flexible deps already installed for this revision, skipping', SOURCE)
-    return false
-  }
+async function installFlexible(options: DependenciesOptions, variantChanged: boolean): Promise<void> {
   options.warnUser(
     'Installing custom ComfyUI versions may not be compatible with the bundled workflows. If you encounter issues, please clear the version override and reinstall the ComfyUI backend.',
   )
+  const damaged = await damagedPackages(options.uv, options.pythonEnvDir)
   await installComfyUiFlexibleDeps(options, [...(variantChanged ? TORCH : []), ...damaged])
-  return true
 }
 
 /** ComfyUI's own project file would bring its own rules for uv, so ours stands in its place meanwhile. */

@@ -22,6 +22,7 @@ import { installComfyUiDependencies } from './dependencies.ts'
 import { createLinuxDependencies } from './linuxDependencies.ts'
 import { configureComfyUiManagerSecurityLevel } from './managerSecurity.ts'
 import { renewFiles } from './renewFiles.ts'
+import { depsMarkerOf, writeDepsMarker } from './revisions.ts'
 import { markInstalledVariant, type ComfyUiVariant } from './variants.ts'
 
 interface ComfyInstallationOptions {
@@ -74,30 +75,26 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   let step = 'install comfyUI'
   yield { step, message: 'installing comfyUI base repo' }
   const goBack = await checkout.remember()
-  const orGoBack = <Result>(work: Promise<Result>) =>
-    work.catch(async (error) => {
-      // The packages are still those of the version before, which goes on working.
-      await goBack().catch((reason) => log.warn(`ComfyUI could not go back to its version before: ${reason}`, SOURCE))
-      throw error
+  let hasNewPackages = false
+  try {
+    await checkout.ensure(revision)
+    yield { step, message: 'installing its Python packages (this may take several minutes)' }
+    await options.removeUnusablePythonEnv()
+    yield* stepsDuring(async (tell) => {
+      hasNewPackages = await installComfyUiDependencies({
+        ...options,
+        uv: { ...uv, onDownload: (...sizes) => tell(downloadStep(step, 'packages', ...sizes)) },
+        shipped,
+        env: options.torchEnv,
+        gitRun: checkout.gitRun,
+        warnUser,
+      })
     })
-  await orGoBack(checkout.ensure(revision))
-  yield { step, message: 'installing its Python packages (this may take several minutes)' }
-  await options.removeUnusablePythonEnv()
-  yield* stepsDuring(async (tell) => {
-    const dependencies = installComfyUiDependencies({
-      ...options,
-      uv: { ...uv, onDownload: (...sizes) => tell(downloadStep(step, 'packages', ...sizes)) },
-      shipped,
-      env: options.torchEnv,
-      gitRun: checkout.gitRun,
-      warnUser,
-    })
-    const hasInstalled = await orGoBack(dependencies)
-    if (hasInstalled) await options.customNodes.completeRequirements(uv.signal)
-  })
-  if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)
-  else log.info(`Skipping the extra wheels for ${variant}`, SOURCE)
-  proceed()
+  } catch (error) {
+    // The packages are still those of the version before, which goes on working.
+    await goBack().catch((reason) => log.warn(`ComfyUI could not go back to its version before: ${reason}`, SOURCE))
+    throw error
+  }
   yield { step, message: 'installation of comfyUI base repo complete' }
 
   step = 'configure comfyUI'
@@ -108,6 +105,12 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   step = 'install builtin custom nodes'
   yield { step, message: 'installing builtin custom nodes' }
   await installBuiltinCustomNodes(join(shipped, 'custom_nodes'), serviceDir, log)
+  // It could be started now, and is what remains when somebody stops the rest.
+  await writeDepsMarker(serviceDir, depsMarkerOf(revision, options.shippedRevision))
+  if (hasNewPackages) await options.customNodes.completeRequirements(uv.signal)
+  if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)
+  else log.info(`Skipping the extra wheels for ${variant}`, SOURCE)
+  proceed()
   yield { step, message: 'builtin custom nodes installation complete' }
 
   step = 'install comfyUI manager'

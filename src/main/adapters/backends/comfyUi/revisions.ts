@@ -3,7 +3,7 @@
  * with, `flexible` for any other, whose own list of requirements counts.
  */
 import { readFileSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 
@@ -13,8 +13,8 @@ const MarkerSchema = z.object({
   mode: z.enum(['locked', 'flexible']),
   /** As it was asked for. */
   revision: z.string(),
-  /** Where that led: a branch or a long hash reads back differently from the checkout. */
-  commit: z.string().optional(),
+  /** While they come. Cut off there, an environment looks like a whole one, or still has the packages of the version before. */
+  isUnfinished: z.boolean().optional(),
 })
 export type ComfyUiDepsMarker = z.infer<typeof MarkerSchema>
 
@@ -22,8 +22,10 @@ export function normalizeComfyUiRef(ref: string): string {
   return ref.trim().toLowerCase()
 }
 
-export function useLockedComfyUiDeps(requested: string, shipped: string): boolean {
-  return normalizeComfyUiRef(requested) === normalizeComfyUiRef(shipped)
+/** What an installation of this revision has in the end. */
+export function depsMarkerOf(requested: string, shipped: string): ComfyUiDepsMarker {
+  const revision = normalizeComfyUiRef(requested)
+  return { mode: revision === normalizeComfyUiRef(shipped) ? 'locked' : 'flexible', revision }
 }
 
 export function readDepsMarker(serviceDir: string): ComfyUiDepsMarker | undefined {
@@ -34,6 +36,8 @@ export function readDepsMarker(serviceDir: string): ComfyUiDepsMarker | undefine
   }
 }
 
-export async function writeDepsMarker(serviceDir: string, marker: ComfyUiDepsMarker): Promise<void> {
-  await writeFile(join(serviceDir, COMFYUI_DEPS_MARKER_FILENAME), JSON.stringify(marker, null, 2))
+/** The oldest installations have none. */
+export async function writeDepsMarker(serviceDir: string, marker: ComfyUiDepsMarker | undefined): Promise<void> {
+  const file = join(serviceDir, COMFYUI_DEPS_MARKER_FILENAME)
+  await (marker ? writeFile(file, JSON.stringify(marker, null, 2)) : rm(file, { force: true }))
 }
