@@ -139,6 +139,13 @@ test('a title that waits for a rate limit keeps nobody else waiting', async () =
   expect(story).toEqual(['enqueued', 'started', 'yielded', 'reclaimed', 'finished'])
 })
 
+test('two titles that wait for a rate limit at once both get there', async () => {
+  const refusals = [error('Please try again in 60s.'), error('Please try again in 60s.')]
+  await start(() => refusals.shift(), { status: 429 })
+  const summarize = () => world.summarizeConversationText({ messagesText: 'Hi', model: model() })
+  expect(await Promise.all([summarize(), summarize()])).toEqual(['Hello', 'Hello'])
+})
+
 test('what OpenRouter signs of a model’s thoughts goes back with the call', async () => {
   const thought = { type: 'reasoning.encrypted', data: 'c2lnbmVk', id: 'rs_1', format: 'openai-responses-v1', index: 0 }
   const call = { index: 0, id: 'call_0', function: { name: 'searchWeb', arguments: '{}' } }

@@ -14,7 +14,6 @@ const MAX_TOKENS = 24
 const MAX_WORDS = 5
 /** Nobody can stop a title, and a server that hangs would keep the place from everybody behind it. */
 const LONGEST_WAIT_MS = 180_000
-const CONVERSATION = 'home-agent-summarize'
 /** Nothing has to be loaded again for a provider, which may let its askers wait. */
 const CLOUD_PAUSE = { onUserWait() {}, onRequeued() {}, readyAgain: async () => {} }
 
@@ -28,9 +27,11 @@ export function createSummaries({
   return async function summarizeConversationText(submitted: unknown): Promise<string> {
     const { messagesText, model } = parseArgument(ChatSummarizeRequestSchema, submitted)
     const load = model.backend === 'cloud' ? undefined : model.readiness
+    const runId = `summarize-${randomUUID()}`
     const request = {
-      runId: `summarize-${randomUUID()}`,
-      conversationKey: CONVERSATION,
+      runId,
+      // Of two that wait for their provider at once, each has its own place to give up and take back.
+      conversationKey: runId,
       needsGpu: load !== undefined,
       joinsTurnQueue: true,
       work: 'summary' as const,
@@ -38,16 +39,17 @@ export function createSummaries({
     }
     return queue.during(request, undefined, async () => {
       if (load) await readiness.ensureChatBackendReady(load, { remember: false, skipGpuAdmission: true })
-      const reply = await readReply(`${PROMPT}\n\n${messagesText}`, {
+      const config = {
         ...model,
         maxOutputTokens: MAX_TOKENS,
         chatTemplateKwargs: templateWithoutThinking(model.chatTemplateKwargs),
-      })
+      }
+      const reply = await readReply(`${PROMPT}\n\n${messagesText}`, config, runId)
       return reply.trim().split(/\s+/).slice(0, MAX_WORDS).join(' ')
     })
   }
 
-  async function readReply(prompt: string, config: ChatModelConfig): Promise<string> {
+  async function readReply(prompt: string, config: ChatModelConfig, conversationKey: string): Promise<string> {
     const late = new AbortController()
     const isOver = new AbortController()
     void delay(LONGEST_WAIT_MS, undefined, { signal: isOver.signal }).then(
@@ -58,7 +60,7 @@ export function createSummaries({
     let failure: string | undefined
     const { stream } = streamText({
       ...(trace && { telemetry: { integrations: trace.telemetry } }),
-      model: createClientModel(models, config, config.backend === 'cloud' ? { conversationKey: CONVERSATION } : {}),
+      model: createClientModel(models, config, config.backend === 'cloud' ? { conversationKey } : {}),
       prompt,
       temperature: config.temperature,
       maxOutputTokens: MAX_TOKENS,
