@@ -60,6 +60,9 @@ test('after a restart of the application the phone goes on where it was, and wha
   // The half answer is left where it was.
   expect(await phone.page.locator('article.mine').count()).toBe(3)
   expect(await phone.page.locator('article:not(.mine)', { hasText: 'Half an answer' }).count()).toBe(1)
+  // Loaded anew, the page still knows what was said before.
+  await phone.page.reload()
+  await phone.hears('You said: What can I cook with leeks?')
 })
 
 test('whoever waits at the phone when the application is killed hears so after the next start', async () => {

@@ -190,6 +190,25 @@ test('a growing answer travels in pieces, and a phone that was away gets what it
   ])
 })
 
+test('a page that opens after a new start begins with what was said before, and one that was open goes on', async () => {
+  const first = await start()
+  const phone = await signIn()
+  await first.send('reply', { text: 'Leeks.' })
+  const { last } = await phone.follow('reply')
+  await first.service.stop()
+  const { send } = await start()
+  await send('post', { text: 'May I?' })
+  await send('history', { is_earlier: true, messages: [{ role: 'assistant', text: 'Leeks.' }] })
+  await send('reply', { text: 'Butter.' })
+  const news = [
+    { type: 'post', text: 'May I?' },
+    { type: 'reply', text: 'Butter.' },
+  ]
+  expect((await phone.follow('reply', last)).events).toMatchObject(news)
+  const before = { type: 'history', messages: [{ role: 'assistant', text: 'Leeks.', media: [] }] }
+  expect((await phone.follow('reply')).events).toMatchObject([before, ...news])
+})
+
 test('what was said waits for the application, also over an end of the service, and comes once', async () => {
   const { service } = await start()
   const phone = await signIn()

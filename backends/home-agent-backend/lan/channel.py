@@ -76,7 +76,8 @@ class LanChannel(Channel):
             case 'editMessage':
                 self._log.add({'type': 'edit', 'id': payload.get('message_id'), 'text': text})
             case 'history':
-                self._log.add({'type': 'history', 'messages': [self._past(one) for one in payload.get('messages') or []]})
+                past = {'type': 'history', 'messages': [self._past(one) for one in payload.get('messages') or []]}
+                (self._log.begin_with if payload.get('is_earlier') else self._log.add)(past)
             case 'reply' | 'post' | 'keyboard':
                 kind = 'reply' if action == 'reply' else 'post'
                 return self._show({'type': kind, 'text': text}, payload)

@@ -19,7 +19,8 @@ class Log:
         # Another run of the service counts from the start again.
         self.run = token_hex(4)
         self._events: list[tuple[int, Event]] = []
-        self._count = 0
+        # The first number is for what was said before this run.
+        self._count = 1
         self._changed = Condition()
         self._is_typing = False
         self._media: dict[str, tuple[str, bytes]] = {}
@@ -30,6 +31,12 @@ class Log:
             self._count += 1
             kept = [entry for entry in self._events if not _replaces(event, entry[1])]
             self._events = [*kept, (self._count, event)][-LONGEST:]
+            self._changed.notify_all()
+
+    def begin_with(self, event: Event) -> None:
+        """For pages that open now: those that were open in an earlier run show it already."""
+        with self._changed:
+            self._events = [(1, event), *self._events]
             self._changed.notify_all()
 
     def grow(self, text: str) -> None:
@@ -63,16 +70,16 @@ class Log:
     def follow(self, last_id: str, every: float) -> Iterator[tuple[str, Event] | None]:
         """From behind `last_id` on, with None as a sign of life. Who reads slowly gets fewer steps of a growing text."""
         run, _, number = last_id.partition('-')
-        seen = int(number) if run == self.run and number.isdigit() else 0
+        seen = int(number) if run == self.run and number.isdigit() else int(last_id != '')
         is_typing, live = False, ''
         while True:
             with self._changed:
-                is_news = lambda: self._is_over or self._count > seen or self._is_typing != is_typing
+                is_news = lambda: self._is_over or self._newest() > seen or self._is_typing != is_typing
                 came = self._changed.wait_for(is_news, every)
                 if self._is_over:
                     return
                 events = [entry for entry in self._events if entry[0] > seen]
-                seen, typing = self._count, self._is_typing
+                seen, typing = max(seen, self._newest()), self._is_typing
             if not came:
                 yield None
             for number, event in events:
@@ -86,6 +93,9 @@ class Log:
             if typing != is_typing:
                 is_typing = typing
                 yield '', {'type': 'typing', 'on': typing}
+
+    def _newest(self) -> int:
+        return self._events[-1][0] if self._events else 0
 
 
 def _replaces(new: Event, old: Event) -> bool:

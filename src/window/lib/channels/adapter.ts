@@ -88,6 +88,8 @@ export interface ChannelAdapter {
   createDraftStream(meta?: InboundMeta): DraftStream
   /** Only where the channel keeps no history of its own. */
   replayHistory?(messages: HistoryMessage[], meta?: InboundMeta): Promise<ChannelSendResult>
+  /** What was said before its service started. Takes nothing away. */
+  recallHistory?(messages: HistoryMessage[]): Promise<ChannelSendResult>
   formatMarkdown(markdown: string): string
   /** Small HTML of the app's own: `b`, `i`, `code`, `a`, `br`. */
   formatRichSnippet(snippet: string): string

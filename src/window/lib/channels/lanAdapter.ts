@@ -44,6 +44,7 @@ export function createLocalWebAdapter(): ChannelAdapter {
     },
     createDraftStream,
     replayHistory: async (messages) => sent(await send('history', { messages })),
+    recallHistory: async (messages) => sent(await send('history', { messages, is_earlier: true })),
     formatMarkdown: (markdown) => markdown,
     formatRichSnippet: snippetToPlainText,
     formatDraft: (parts) => renderDraft(parts, markup),

@@ -514,6 +514,21 @@ test('threads are listed, loaded and started from afar', async () => {
   expect(said.at(-1)).toMatch(/^reply: ⚠️ Please add a message/)
 })
 
+test('a service that has started anew learns what the page for phones was showing', async () => {
+  const { homeAgent, host, hear, answer, said, wait } = await open({ configs: { 'local-web': { password: 'moss' } } })
+  await hear('Is the oven off?')
+  await answer('It is.')
+  host.answer({ 'channel:inject': () => ({ status: 'started' }) })
+  await homeAgent.startSavedChannel('local-web')
+  await wait(0)
+  const message = { images: [], videos: [], documents: [] }
+  const messages = [
+    { role: 'user', text: 'Is the oven off?', ...message },
+    { role: 'assistant', text: 'It is.', ...message },
+  ]
+  expect(said.at(-1)).toBe(`history: ${JSON.stringify({ messages, is_earlier: true })}`)
+})
+
 test('documents become the thread’s knowledge, and a picture needs a model that sees', async () => {
   const { hear, said, chat, host, engine } = await open()
   const indexed = vi.fn()

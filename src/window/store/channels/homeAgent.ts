@@ -115,6 +115,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     questionChannel: () => questionChannel.value,
     adapterOf: (kind) => adapters[kind],
   })
+  const commands = createThreadCommands(threads)
   const unanswered = setUpUnanswered(STORAGE_KEY)
   const answers = createAnswerRouter({
     sessions: () => laterStores.answerSessions,
@@ -136,7 +137,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
       sendMedium,
       speak: ({ adapter, meta }, text) => speech.speak(adapter, text, meta),
     }),
-    commands: createThreadCommands(threads),
+    commands,
     images: createImageRequests({ threads, turns, runner: mediaRunner, sendMedium }),
     unanswered,
     stopTurn: turns.stop,
@@ -204,6 +205,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
       if (hasLost) unanswered.addLost(kind)
       if (status !== 'error') {
         if (channels.value[kind].active) inbound.tellWhatWasLost(adapters[kind])
+        if (status === 'started') await commands.recall(adapters[kind])
         return
       }
       reportSilently(`homeAgent: starting ${kind} failed`, new Error(error))

@@ -15,6 +15,7 @@ import { isSomebodyWriting, textOf, type RemoteThreads } from './threads.ts'
 export const LOAD_CALLBACK = 'loadConv:'
 const MAX_HISTORY_SUMMARIES = 10
 const OFFERED = 3
+const RECALLED = 20
 
 export type ThreadCommands = ReturnType<typeof createThreadCommands>
 
@@ -94,12 +95,18 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
     }
     bringForward()
     // First, so that the confirmation stands below what was said before.
-    await replay(place.adapter, messagesOf(key))
+    await place.adapter.replayHistory?.(await toHistory(place.adapter, messagesOf(key)))
     const title = members.listRemoteConversations().find((thread) => thread.key === key)?.title ?? key
     await reply(place, t('CHANNEL_LOADED', { title: escapeHtml(title) }))
   }
 
   return {
+    /** Whoever opens the channel anew sees how the conversation went before its service started. */
+    async recall(adapter: ChannelAdapter): Promise<void> {
+      const messages = messagesOf(members.activeRemoteConversationKey.value ?? '').slice(-RECALLED)
+      if (messages.length > 0) await adapter.recallHistory?.(await toHistory(adapter, messages))
+    },
+
     bringForward,
     history,
     offer,
@@ -116,7 +123,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
     async startNew(place: Place): Promise<void> {
       const key = members.createNewRemoteConversation()
       bringForward()
-      await replay(place.adapter, [])
+      await place.adapter.replayHistory?.([])
       const title = members.listRemoteConversations().find((thread) => thread.key === key)?.title ?? ''
       const shown = title.replace(/[<>&]/g, '')
       await reply(place, t('CHANNEL_NEW', { title: shown }))
@@ -137,9 +144,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
   }
 }
 
-/** Only where the channel keeps nothing itself; an empty list clears it. */
-async function replay(adapter: ChannelAdapter, messages: readonly ZmbxUiMessage[]): Promise<void> {
-  if (!adapter.replayHistory) return
+async function toHistory(adapter: ChannelAdapter, messages: readonly ZmbxUiMessage[]): Promise<HistoryMessage[]> {
   const shown: HistoryMessage[] = []
   for (const { role, parts } of messages) {
     const isUser = role === 'user'
@@ -161,7 +166,7 @@ async function replay(adapter: ChannelAdapter, messages: readonly ZmbxUiMessage[
       !message.text && [message.images, message.videos, message.documents].every(({ length }) => length === 0)
     if (!isEmpty) shown.push(message)
   }
-  await adapter.replayHistory(shown)
+  return shown
 }
 
 function mediaOf(part: ZmbxUiMessage['parts'][number]): ToolMedia[] {
