@@ -62,8 +62,11 @@ export async function openPhone(address: string): Promise<Phone> {
   return {
     page,
     async say(text) {
-      await page.getByLabel('Message').fill(text)
-      await page.getByRole('button', { name: 'Send', exact: true }).click()
+      const field = page.getByLabel('Message')
+      await field.fill(text)
+      // The page may miss the computer between a look at the button and the click, which then does nothing.
+      do await page.getByRole('button', { name: 'Send', exact: true }).click()
+      while ((await field.inputValue()) === text)
     },
     hears: (text) => page.locator('article:not(.mine)', { hasText: text }).last().waitFor(),
     newPage: (options) => browser.newPage(options),
