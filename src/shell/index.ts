@@ -2,10 +2,16 @@
  * The desktop shell: windows without a browser of our own. It starts the browser that the user has, as a part of this
  * process, and steers it over a pipe; nothing in front of this module could tell which browser that is.
  */
-import { settlesWithin } from '../common/lib/settlesWithin.ts'
 import { requireBrowser } from './browser/findBrowser.ts'
 import { takeHeadStart } from './browser/headStart.ts'
-import { hasDisplay, openAppWindow, prepareBrowser, runBrowser, type BrowserOptions } from './browser/launchBrowser.ts'
+import {
+  closeBrowser,
+  hasDisplay,
+  openAppWindow,
+  prepareBrowser,
+  runBrowser,
+  type BrowserOptions,
+} from './browser/launchBrowser.ts'
 import { whyNoSandbox } from './browser/sandbox.ts'
 import { createIpc } from './ipc.ts'
 import { DOCUMENT_ORIGIN, emptyPageUrl } from './requests/addresses.ts'
@@ -23,8 +29,6 @@ export { WindowClosedError } from './windows/windows.ts'
 export type * from './types.ts'
 
 const FIRST_WINDOW = { number: 1, width: 1440, height: 951 }
-/** A browser says at once that it will close, however long that takes. */
-const CLOSE_ANSWERED_MS = 3000
 
 /** Starts the browser and doesn't wait for it: the caller has enough to do meanwhile. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
@@ -44,8 +48,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     size: FIRST_WINDOW,
     switches: optionSwitches(options),
   })
-  const running = options.kiosk ? undefined : await takeHeadStart(profileFolder, command)
-  const { devTools, exited, kill } = running ?? runBrowser(command)
+  const running = (options.kiosk ? undefined : await takeHeadStart(profileFolder, command)) ?? runBrowser(command)
+  const { devTools, exited } = running
   const answers = answerRequests(devTools.browser, options)
   const onX11 = process.platform === 'linux' && !headless && process.env.DISPLAY !== undefined
   const frame = onX11 ? dropFrame(emptyPageUrl(FIRST_WINDOW.number)) : undefined
@@ -94,8 +98,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     onWorkAreaChanged: workArea.onChanged,
     async close() {
       closing = true
-      const answered = devTools.browser.send('Browser.close').catch(() => {})
-      if (!(await settlesWithin(answered, CLOSE_ANSWERED_MS))) kill()
+      await closeBrowser(running)
       await ended
     },
   }

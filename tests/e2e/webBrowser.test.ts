@@ -1,4 +1,5 @@
 /** The browser that models read the web with, against a small web of our own. */
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -222,4 +223,12 @@ test('closing ends a load in progress, and the next question opens it again', as
   await expect(slow).rejects.toThrow()
   expect(states.at(-1)).toMatchObject({ isOpen: false })
   expect((await browser.navigate(`${address}/story`)).title).toBe('Story')
+})
+
+test('a browser that hangs is ended with its page, and the next question opens another', async () => {
+  await browser.navigate(`${address}/story`)
+  const own = execFileSync('pgrep', ['--parent', String(process.pid), '--full', 'zembrix-page-'], { encoding: 'utf8' })
+  process.kill(Number(own), 'SIGSTOP')
+  await browser.close()
+  expect(await browser.navigate(`${address}/news`)).toMatchObject({ title: 'News' })
 })

@@ -13,7 +13,7 @@ import { describe } from '../windows/consoleMessages.ts'
 import { followLoads, type Whereabouts } from '../windows/pageLoads.ts'
 import type { DevToolsSession } from './devTools.ts'
 import { requireBrowser } from './findBrowser.ts'
-import { hasDisplay, launchBrowser, type RunningBrowser } from './launchBrowser.ts'
+import { closeBrowser, hasDisplay, launchBrowser, type RunningBrowser } from './launchBrowser.ts'
 import { openPageViewer, type PageViewer } from './pageViewer.ts'
 
 interface BrowserPageOptions {
@@ -247,7 +247,7 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
       await shown?.closed
     },
     async close() {
-      browser.tell('Browser.close')
+      await closeBrowser(running)
       await ended
     },
   }

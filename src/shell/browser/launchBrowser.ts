@@ -8,6 +8,7 @@ import { lstatSync, mkdirSync, readlinkSync, realpathSync, rmSync, statSync, wri
 import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
+import { settlesWithin } from '../../common/lib/settlesWithin.ts'
 import { pathLanguage } from '../system/pathLanguage.ts'
 import { withoutLauncher, type BrowserProgram } from './debianLauncher.ts'
 import { connectDevTools, type DevTools } from './devTools.ts'
@@ -91,6 +92,8 @@ const PREFERENCES = {
 const LONGEST_TEMPORARY_FOLDER = 107 - '/org.chromium.Chromium.XXXXXX/SingletonSocket'.length
 
 const UPDATED_MS = 2000
+/** A browser says at once that it will close, however long that takes. */
+const CLOSE_ANSWERED_MS = 3000
 
 /** Characters; a browser complains about much that nobody needs to know. */
 const KEPT_OUTPUT = 600
@@ -152,6 +155,13 @@ export function runBrowser(command: BrowserCommand): RunningBrowser {
     child.kill()
   }
   return { devTools: connectDevTools(toBrowser, fromBrowser), exited, kill }
+}
+
+/** Settles when it has ended, also one that hangs. */
+export async function closeBrowser({ devTools, exited, kill }: RunningBrowser): Promise<void> {
+  const answered = devTools.browser.send('Browser.close').catch(() => {})
+  if (!(await settlesWithin(answered, CLOSE_ANSWERED_MS))) kill()
+  await exited
 }
 
 interface BrowserProcess {

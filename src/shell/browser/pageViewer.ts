@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol/types/protocol.js'
 import type { DevToolsSession } from './devTools.ts'
-import { launchBrowser, type RunningBrowser } from './launchBrowser.ts'
+import { closeBrowser, launchBrowser, type RunningBrowser } from './launchBrowser.ts'
 import { followUser } from './pageViewerScript.js'
 
 export interface PageViewer {
@@ -74,7 +74,7 @@ export async function openPageViewer(page: DevToolsSession, options: PageViewerO
     closed,
     showAddress: (url) => void call('showAddress', url).catch(() => {}),
     focus: () => view.tell('Page.bringToFront'),
-    close: () => running.devTools.browser.tell('Browser.close'),
+    close: () => void closeBrowser(running),
   }
 }
 
