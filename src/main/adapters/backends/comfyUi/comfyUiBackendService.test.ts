@@ -115,10 +115,21 @@ test('what runs were made of goes when it ends, also after a kill, and the userâ
   ])
 })
 
+test('a new release of the application brings its own nodes with the next start', async () => {
+  const service = await createService()
+  await install(service)
+  const node = ['custom_nodes', 'zmbx_memory', '__init__.py']
+  const present = read(...node)
+  writeFileSync(file(...node), 'of an older release')
+  await service.start()
+  expect(read(...node)).toBe(present)
+})
+
 test('without its guard it is not left running', async () => {
   const service = await createService()
   await install(service)
-  rmSync(file('custom_nodes', 'zmbx_loopback_auth'), { recursive: true })
+  for (const nodes of [file('custom_nodes'), join(host.installRoot, 'comfyui-deps', 'custom_nodes')])
+    rmSync(join(nodes, 'zmbx_loopback_auth'), { recursive: true })
   expect(await service.start()).toBe('failed')
   expect(lastWords(service.get_info().errorDetails!)).toMatch(/^ComfyUI answers without a token/)
   await expect(fetch(`${service.baseUrl}/queue`)).rejects.toThrow()

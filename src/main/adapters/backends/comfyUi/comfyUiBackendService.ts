@@ -9,6 +9,7 @@ import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { isRunInput } from '../../../../common/lib/media/runInputs.ts'
 import { withPatience } from '../../../../common/lib/patience.ts'
@@ -40,7 +41,7 @@ import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
 import { createCheckout } from './checkout.ts'
-import { removeShim } from './configure.ts'
+import { installBuiltinCustomNodes, removeShim } from './configure.ts'
 import { createCustomNodes } from './customNodes.ts'
 import { CUDA_PROBE, parseProbe, XPU_PROBE, type ProbedDevice } from './devices.ts'
 import { mergeDetails, mismatchDetails } from './environmentMismatch.ts'
@@ -360,6 +361,11 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     await super.assertReadyToStart()
     // A run that was cut off may have left some.
     await this.removeRunInputs()
+    // A new release of the application brings its own. Where all accounts share ComfyUI, they come with its repair.
+    const shippedNodes = join(this.host.installRoot, 'comfyui-deps', 'custom_nodes')
+    await installBuiltinCustomNodes(shippedNodes, this.serviceDir, this.host.log).catch((error) =>
+      this.#info(extractMessage(error)),
+    )
     const scratch = this.#scratch
     const userFolder = scratch?.user ?? join(this.serviceDir, 'user')
     for (const folder of [userFolder, scratch?.temp, scratch?.input]) {

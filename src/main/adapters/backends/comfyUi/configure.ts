@@ -59,7 +59,7 @@ function modelManagement(serviceDir: string): string {
   return join(serviceDir, 'comfy', 'model_management.py')
 }
 
-/** They are replaced at each repair, so that an old installation gets the present ones. */
+/** They are replaced each time, so that an old installation gets the present ones. */
 export async function installBuiltinCustomNodes(shipped: string, serviceDir: string, log: Log): Promise<void> {
   if (!existsSync(shipped)) return log.info(`No builtin custom nodes at ${shipped}`, SOURCE)
   try {
