@@ -13,6 +13,8 @@ test.each([
   onTestFinished(() => void vi.unstubAllGlobals())
   const picture = mount(WholePicture, { props: { url: 'zmbx-media://media/a.png', alt: 'A boat' } })
   await picture.get('img').trigger('error')
+  // The browser would show it as broken.
+  expect(picture.find('img').exists()).toBe(false)
   await flushPromises()
   expect(picture.html()).toContain(expected)
   await picture.setProps({ url: 'zmbx-media://media/b.png' })
