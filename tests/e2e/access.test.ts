@@ -97,6 +97,14 @@ test('nothing in a chat is cut off at its side', async () => {
   expect(cut).toEqual([])
 })
 
+test('the library shows the names of models whole, also on a screen that enlarges everything by a quarter', async () => {
+  await page.setViewportSize({ width: 1152, height: 761 })
+  await button('Models').click()
+  const name = page.getByRole('row').getByText('Qwen3.5-9B-Q4_K_M.gguf', { exact: true })
+  expect(await name.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await page.keyboard.press('Escape')
+})
+
 test('the keyboard sees where it is: a panel gives way to what it covers, and a button that goes hands on the focus', async () => {
   // Here the column has no room beside the panel.
   await page.setViewportSize({ width: 900, height: 800 })
