@@ -529,6 +529,14 @@ test('a service that has started anew learns what the page for phones was showin
   expect(said.at(-1)).toBe(`history: ${JSON.stringify({ messages, is_earlier: true })}`)
 })
 
+test('while a thread with many pictures is fetched, the page shows that something is done', async () => {
+  const { hear, host } = await open({ configs: { 'local-web': { password: 'P' } } })
+  await hear('/new')
+  await hear('/load 1')
+  const sent = host.callsOf('channel:send').map(([, action, { action: sign }]) => sign ?? action)
+  expect(sent.slice(-4)).toEqual(['typing', 'history', 'stop', 'reply'])
+})
+
 test('documents become the thread’s knowledge, and a picture needs a model that sees', async () => {
   const { hear, said, chat, host, engine } = await open()
   const indexed = vi.fn()

@@ -95,7 +95,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
     }
     bringForward()
     // First, so that the confirmation stands below what was said before.
-    await place.adapter.replayHistory?.(await toHistory(place.adapter, messagesOf(key)))
+    await whileTyping(place, async () => place.adapter.replayHistory?.(await toHistory(place.adapter, messagesOf(key))))
     const title = members.listRemoteConversations().find((thread) => thread.key === key)?.title ?? key
     await reply(place, t('CHANNEL_LOADED', { title: escapeHtml(title) }))
   }
