@@ -318,6 +318,23 @@ test('attached files are copied into the folder and named to the agent', async (
   expect(agent.attachments).toEqual([])
 })
 
+test('a file that is attached while a prompt is still prepared goes with the next one', async () => {
+  const folder = Promise.withResolvers<boolean>()
+  const { agent, engine } = await open({
+    answers: {
+      existsPath: () => folder.promise,
+      'agentMode:importAttachment': (_folder, name) => ({ success: true, path: name }),
+    },
+  })
+  await agent.attachFiles([new File(['a'], 'a.txt')])
+  void agent.generate('Read it')
+  await agent.attachFiles([new File(['b'], 'b.txt')])
+  folder.resolve(true)
+  await settled()
+  expect(engine.turns[0]?.prompt).toMatch(/: @a\.txt$/)
+  expect(agent.attachments.map(({ name }) => name)).toEqual(['b.txt'])
+})
+
 test('an old session keeps the capabilities that stand on its record', async () => {
   const { engine, ask } = await open()
   const id = await ask('Sort', 'Sorted.')

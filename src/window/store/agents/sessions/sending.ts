@@ -67,7 +67,7 @@ interface SendingDeps {
   turnContexts: TurnContexts
   runtimes: { open(id: string): AgentRuntime; find(id: string): AgentRuntime | undefined }
   takeAttachments(): readonly WorkspaceAttachment[]
-  /** Puts the attachments of a prompt back that was stopped before it went out. */
+  /** Puts the attachments of a prompt back that didn't go out. */
   giveBackAttachments(attachments: readonly WorkspaceAttachment[]): void
 }
 
@@ -189,15 +189,16 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
   }
 
   /** Nothing when it can't go out; the user has been told why. */
-  async function prepare(id: string, context: TurnContext, prompt: string, signal: AbortSignal) {
+  async function prepare(
+    id: string,
+    context: TurnContext,
+    { prompt, attached, signal }: { prompt: string; attached: readonly WorkspaceAttachment[]; signal: AbortSignal },
+  ): Promise<string | undefined> {
     if ((await findLiveProblems(id, context)).length > 0) return undefined
     const isGame = state.chatPresetNamed(context.presetName)?.agentWorkspace === 'games'
     if (isGame) context.workspaceDir = await prepareGameFolder(id, context, prompt)
     if (!(await hasFolder(context.workspaceDir)) || signal.aborted) return undefined
-    const taken = attachments.takeAttachments()
-    const references = await importAttachments(context.workspaceDir, taken)
-    if (signal.aborted) attachments.giveBackAttachments(taken)
-    return prompt + references
+    return prompt + (await importAttachments(context.workspaceDir, attached))
   }
 
   /** Into the open session. Answers when the turn has ended, and whether there was one. */
@@ -207,15 +208,21 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
     const context = liveContext()
     const control = new AbortController()
     preparing.set(id, control)
+    const { signal } = control
+    // What is attached from now on goes with the next prompt.
+    const attached = attachments.takeAttachments()
     let text: string | undefined
     try {
-      text = await abortable(prepare(id, context, prompt, control.signal), control.signal)
+      text = await abortable(prepare(id, context, { prompt, attached, signal }), signal)
     } catch (error) {
-      if (!control.signal.aborted) useErrors().report(error, { category: 'backend', code: 'agent/not-prepared' })
+      if (!signal.aborted) useErrors().report(error, { category: 'backend', code: 'agent/not-prepared' })
     } finally {
       if (preparing.get(id) === control) preparing.delete(id)
     }
-    if (text === undefined) return false
+    if (text === undefined) {
+      attachments.giveBackAttachments(attached)
+      return false
+    }
     const words = text
     if (title && !sessions.value[id]) titles.set(id, title)
     await runTurn(id, context, (runtime) => runtime.send(words))
