@@ -95,7 +95,20 @@ test('is installed from nothing, starts with a guard, and a repair leaves alone 
     uvRuns()
       .slice(before)
       .filter((run) => !run.includes('--check')),
-  ).toEqual([])
+    // Of its Manager.
+  ).toEqual(['pip freeze', 'pip install'])
+})
+
+test('a repair brings what a custom node needs and did not get with the last update', async () => {
+  const service = await createService()
+  await install(service)
+  writeTree(file('custom_nodes'), { 'own/requirements.txt': 'diffusers' })
+  uv.behave({ once: { 'own/requirements.txt': 'error: Failed to fetch' }, python: { ComfyUI: fakePython } })
+  await install(service, 'v0.16.0')
+  const packages = () => JSON.parse(read('.venv', 'packages.json')) as Record<string, string>
+  expect(packages()).not.toHaveProperty('diffusers')
+  await install(service, 'v0.16.0')
+  expect(packages()).toHaveProperty('diffusers')
 })
 
 test('what runs were made of goes when it ends, also after a kill, and the user’s own inputs stay', async () => {

@@ -37,10 +37,10 @@ const SOURCE = 'comfyui-backend'
 const TORCH = ['torch', 'torchvision', 'torchaudio']
 
 /**
- * Tells whether anything had to be done. They count as unfinished then, until whoever installs ComfyUI says otherwise; a
- * failure leaves what was there before.
+ * Leaves them alone where they are right. Else they count as unfinished from here on, until whoever installs ComfyUI says
+ * otherwise; a failure leaves what was there before.
  */
-export async function installComfyUiDependencies(options: DependenciesOptions): Promise<boolean> {
+export async function installComfyUiDependencies(options: DependenciesOptions): Promise<void> {
   const { uv, serviceDir, pythonEnvDir, revision, shippedRevision, variant } = options
   const marker = readDepsMarker(serviceDir)
   const wanted = depsMarkerOf(revision, shippedRevision)
@@ -50,8 +50,7 @@ export async function installComfyUiDependencies(options: DependenciesOptions): 
     uv.log.info(`ComfyUI variant changed from '${before}' to '${variant}', forcing dependency reinstall`, SOURCE)
   }
   if (isDeepStrictEqual(marker, wanted) && !variantChanged && (await areWhole(options, wanted.mode))) {
-    uv.log.info(`ComfyUI's packages are as ${wanted.revision} wants them`, SOURCE)
-    return false
+    return uv.log.info(`ComfyUI's packages are as ${wanted.revision} wants them`, SOURCE)
   }
   const hadPackages = existsSync(pythonEnvDir)
   await writeDepsMarker(serviceDir, { ...wanted, isUnfinished: true })
@@ -61,7 +60,6 @@ export async function installComfyUiDependencies(options: DependenciesOptions): 
     if (hadPackages) await writeDepsMarker(serviceDir, marker)
     throw error
   }
-  return true
 }
 
 async function areWhole(

@@ -75,21 +75,20 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   let step = 'install comfyUI'
   yield { step, message: 'installing comfyUI base repo' }
   const goBack = await checkout.remember()
-  let hasNewPackages = false
   try {
     await checkout.ensure(revision)
     yield { step, message: 'installing its Python packages (this may take several minutes)' }
     await options.removeUnusablePythonEnv()
-    yield* stepsDuring(async (tell) => {
-      hasNewPackages = await installComfyUiDependencies({
+    yield* stepsDuring((tell) =>
+      installComfyUiDependencies({
         ...options,
         uv: { ...uv, onDownload: (...sizes) => tell(downloadStep(step, 'packages', ...sizes)) },
         shipped,
         env: options.torchEnv,
         gitRun: checkout.gitRun,
         warnUser,
-      })
-    })
+      }),
+    )
   } catch (error) {
     // The packages are still those of the version before, which goes on working.
     await goBack().catch((reason) => log.warn(`ComfyUI could not go back to its version before: ${reason}`, SOURCE))
@@ -107,7 +106,7 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   await installBuiltinCustomNodes(join(shipped, 'custom_nodes'), serviceDir, log)
   // It could be started now, and is what remains when somebody stops the rest.
   await writeDepsMarker(serviceDir, depsMarkerOf(revision, options.shippedRevision))
-  if (hasNewPackages) await options.customNodes.completeRequirements(uv.signal)
+  await options.customNodes.completeRequirements(uv.signal)
   if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)
   else log.info(`Skipping the extra wheels for ${variant}`, SOURCE)
   proceed()
