@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { chunk, startModelEndpoint, streamed, type ModelEndpoint } from '../../../tests/fakes/modelEndpoint.ts'
 import { ENGLISH } from '../../common/lib/codedTexts.ts'
 import { createPlainModelFetch } from '../chat/model/plainFailures.ts'
@@ -105,8 +105,9 @@ test.each(refusals)(
 )
 
 /** Takes no more than SIZE, and counts aloud. A request without tools is one for a summary. */
-const startSmall = (summary: [text: string, finish: string], write = '') =>
-  start((response, body) => {
+const answerBriefly =
+  (summary: [text: string, finish: string], write = ''): Answer =>
+  (response, body) => {
     const tokens = Math.ceil(JSON.stringify(body).length / 4)
     if (tokens > SIZE) return refuse(response, 400, refusals[0]![2](tokens))
     const [text, finish] = body.tools ? ['ok', 'stop'] : summary
@@ -118,7 +119,8 @@ const startSmall = (summary: [text: string, finish: string], write = '') =>
     const usage = { prompt_tokens: tokens, completion_tokens: 1 }
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     return response.end(`${answer}data: ${JSON.stringify({ choices: [], usage })}\n\n`)
-  })
+  }
+const startSmall = (...answer: Parameters<typeof answerBriefly>) => start(answerBriefly(...answer))
 
 test.each<[what: string, summary: Parameters<typeof startSmall>[0]]>([
   ['a summary', ['They spoke of words.', 'stop']],
@@ -134,6 +136,20 @@ test.each<[what: string, summary: Parameters<typeof startSmall>[0]]>([
   expect(JSON.stringify(bodies().at(-1))).toContain(`three ${half}`)
   const inVain = expect.objectContaining({ toolName: 'compaction', input: { reason: 'threshold' } })
   for (const { chunks } of told) expect(chunks).not.toContainEqual(inVain)
+})
+
+test('a prompt that has no room gets it, also in the very moment in which the conversation was shortened', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const answer = answerBriefly(['They spoke of words.', 'stop'])
+  const { ask } = await start((...request) => {
+    // Only the provider takes its time.
+    vi.setSystemTime(Date.now() + 1)
+    return answer(...request)
+  })
+  const told = []
+  for (const words of [1200, 1200, 1200, 2800]) told.push(await ask('word '.repeat(words), { contextWindow: SIZE }))
+  expect(told.map(({ text, errors }) => [text, errors])).toEqual(told.map(() => ['ok', []]))
 })
 
 test('of a long file that the agent has written the conversation keeps what fits, and the agent is told', async () => {

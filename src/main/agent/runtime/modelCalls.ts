@@ -298,6 +298,7 @@ function withoutMiddleOfLongest(body: string): string {
   return JSON.stringify(request, (_key, value: unknown) => (value === longest ? shorter : value))
 }
 
+/** With the time of its end: one that began in the moment in which the conversation was shortened would count as older. */
 function failed(message: AssistantMessage, errorMessage: string): AssistantMessage {
-  return { ...message, stopReason: 'error', errorMessage }
+  return { ...message, stopReason: 'error', errorMessage, timestamp: Date.now() }
 }
