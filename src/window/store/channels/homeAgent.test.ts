@@ -514,19 +514,26 @@ test('threads are listed, loaded and started from afar', async () => {
   expect(said.at(-1)).toMatch(/^reply: ⚠️ Please add a message/)
 })
 
-test('a service that has started anew learns what the page for phones was showing', async () => {
-  const { homeAgent, host, hear, answer, said, wait } = await open({ configs: { 'local-web': { password: 'moss' } } })
-  await hear('Is the oven off?')
-  await answer('It is.')
+test('a service that has started anew learns what the page for phones was showing, but for films', async () => {
+  const { homeAgent, conversations, host, said, wait } = await open({ configs: { 'local-web': { password: 'moss' } } })
+  const medium = (mediaType: string) => ({ type: 'file' as const, mediaType, url: `data:${mediaType};base64,AAAA` })
+  const text = (words: string) => ({ type: 'text' as const, text: words })
+  conversations.updateConversation(
+    [
+      { id: 'question', role: 'user', parts: [text('Is the oven off?')] },
+      { id: 'answer', role: 'assistant', parts: [text('It is.'), medium('image/png'), medium('video/mp4')] },
+    ],
+    homeAgent.createNewRemoteConversation(),
+  )
   host.answer({ 'channel:inject': () => ({ status: 'started' }) })
   await homeAgent.startSavedChannel('local-web')
   await wait(0)
-  const message = { images: [], videos: [], documents: [] }
+  const others = { videos: [], documents: [] }
   const messages = [
-    { role: 'user', text: 'Is the oven off?', ...message },
-    { role: 'assistant', text: 'It is.', ...message },
+    { role: 'user', text: 'Is the oven off?', images: [], ...others },
+    { role: 'assistant', text: 'It is.', images: ['AAAA'], ...others },
   ]
-  expect(said.at(-1)).toBe(`history: ${JSON.stringify({ messages, is_earlier: true })}`)
+  expect(said).toEqual([`history: ${JSON.stringify({ messages, is_earlier: true })}`])
 })
 
 test('while a thread with many pictures is fetched, the page shows that something is done', async () => {

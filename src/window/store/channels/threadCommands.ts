@@ -15,7 +15,7 @@ import { isSomebodyWriting, textOf, type RemoteThreads } from './threads.ts'
 export const LOAD_CALLBACK = 'loadConv:'
 const MAX_HISTORY_SUMMARIES = 10
 const OFFERED = 3
-const RECALLED = 20
+const RECALLED = 10
 
 export type ThreadCommands = ReturnType<typeof createThreadCommands>
 
@@ -101,10 +101,13 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
   }
 
   return {
-    /** Whoever opens the channel anew sees how the conversation went before its service started. */
+    /**
+     * Whoever opens the channel anew sees how the conversation went before its service started. Without films, which would
+     * hold up the start of the application.
+     */
     async recall(adapter: ChannelAdapter): Promise<void> {
       const messages = messagesOf(members.activeRemoteConversationKey.value ?? '').slice(-RECALLED)
-      if (messages.length > 0) await adapter.recallHistory?.(await toHistory(adapter, messages))
+      if (messages.length > 0) await adapter.recallHistory?.(await toHistory(adapter, messages, ['image']))
     },
 
     bringForward,
@@ -144,7 +147,11 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
   }
 }
 
-async function toHistory(adapter: ChannelAdapter, messages: readonly ZmbxUiMessage[]): Promise<HistoryMessage[]> {
+async function toHistory(
+  adapter: ChannelAdapter,
+  messages: readonly ZmbxUiMessage[],
+  kinds: ToolMedia['kind'][] = ['image', 'video', 'model3d'],
+): Promise<HistoryMessage[]> {
   const shown: HistoryMessage[] = []
   for (const { role, parts } of messages) {
     const isUser = role === 'user'
@@ -155,7 +162,7 @@ async function toHistory(adapter: ChannelAdapter, messages: readonly ZmbxUiMessa
       videos: [],
       documents: [],
     }
-    for (const { kind, url } of parts.flatMap(mediaOf)) {
+    for (const { kind, url } of parts.flatMap(mediaOf).filter((medium) => kinds.includes(medium.kind))) {
       const base64 = await mediaToBase64(url).catch((error) => reportUnreadable(kind, url, error))
       if (base64 === undefined) continue
       if (kind === 'image') message.images.push(base64)
