@@ -64,8 +64,10 @@ test('what the user adds and deletes is on disk at once, and only what is finish
   ])
   panel.addGalleryItem({ ...picture('film'), type: 'video', mode: 'video', videoUrl: 'zmbx-media://media/a.mp4' })
   panel.deleteAllImagesForMode('video')
+  panel.deleteAllImagesForMode('imageGen')
   await flushPromises()
-  expect(host.callsOf('mediaItems:delete')).toEqual([[['old']], [['film']]])
+  expect(host.callsOf('mediaItems:delete')).toEqual([[['old']], [['film']], [['early', 'new']]])
+  expect(panel.generatedImages.map(({ id }) => id)).toEqual(['growing'])
 })
 
 test('a picture that can’t be deleted is there again, and the user is told', async () => {

@@ -215,8 +215,9 @@ export function setUpGallery() {
       removeItems,
       deleteImage,
       deleteAllImages: () => deleteItems(generatedImages.value),
+      /** Whoever tidies up while a film is being made still waits for it. */
       deleteAllImagesForMode: (mode: ArtifactRunMode) =>
-        deleteItems(generatedImages.value.filter((item) => item.mode === mode)),
+        deleteItems(generatedImages.value.filter((item) => item.mode === mode && !isInFlight(item))),
       copyImageAsInputForMode,
     },
   }
