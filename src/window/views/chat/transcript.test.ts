@@ -24,6 +24,7 @@ import { drawTool } from './builtInTools.ts'
 import Chat from './Chat.vue'
 import { loadTranscript } from './loadTranscript.ts'
 import type { ShownThread } from './shownThread.ts'
+import UserMessage from './UserMessage.vue'
 
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -52,6 +53,15 @@ test('the thoughts of several steps are one block', () => {
     undefined,
     undefined,
   ])
+})
+
+test('a picture that was sent without a word has none to copy', () => {
+  const picture: ZmbxUiMessagePart = { type: 'file', mediaType: 'image/png', url: 'zmbx-media://media/a.png' }
+  const isOff = (...parts: ZmbxUiMessagePart[]) =>
+    mount(UserMessage, { props: { message: { ...message(...parts), role: 'user' } } })
+      .find('.copy:disabled')
+      .exists()
+  expect([isOff(picture), isOff(picture, text('What is it?'))]).toEqual([true, false])
 })
 
 test('pictures that have their own card are neither copied nor counted as content', () => {
