@@ -333,13 +333,18 @@ test.each([
   expect(service.get_info()).toMatchObject({ status: 'notInstalled', isSetUp: false, errorDetails: null })
 })
 
-test('a first installation that is stopped after its packages came can be used', async () => {
-  const service = await createService()
-  const stop = new AbortController()
-  onceLogged('extra wheels', () => stop.abort())
-  expect(await install(service, undefined, stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
-  expect(await service.start()).toBe('running')
-})
+test.each(['first installation', 'change to other graphics cards'])(
+  'a %s that is stopped after its packages came can be used',
+  async (kind) => {
+    const service = await createService()
+    if (kind !== 'first installation') await install(service)
+    host.settings.productMode = 'voridu'
+    const stop = new AbortController()
+    onceLogged('extra wheels', () => stop.abort())
+    expect(await install(service, undefined, stop.signal)).toMatchObject({ debugMessage: 'Installation stopped' })
+    expect(await service.start()).toBe('running')
+  },
+)
 
 test.each([/checkout --force \w{40}$/, /read-tree/])(
   'whoever stops an update at git %s keeps the version before',

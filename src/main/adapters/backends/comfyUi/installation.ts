@@ -105,6 +105,7 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   yield { step, message: 'installing builtin custom nodes' }
   await installBuiltinCustomNodes(join(shipped, 'custom_nodes'), serviceDir, log)
   // It could be started now, and is what remains when somebody stops the rest.
+  markInstalledVariant(serviceDir, variant)
   await writeDepsMarker(serviceDir, depsMarkerOf(revision, options.shippedRevision))
   await options.customNodes.completeRequirements(uv.signal)
   if (variant === 'xpu') await installExtraWheels(uv, 'ComfyUI', installRoot)
@@ -117,7 +118,6 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
   yield { step, message: await installManager(options) }
   proceed()
   yield { step, message: 'dependencies configured' }
-  markInstalledVariant(serviceDir, variant)
 }
 
 /** Answers what became of it: ComfyUI works without. */
