@@ -13,7 +13,7 @@ const MarkerSchema = z.object({
   mode: z.enum(['locked', 'flexible']),
   /** As it was asked for. */
   revision: z.string(),
-  /** While they come. Cut off there, an environment looks like a whole one, or still has the packages of the version before. */
+  /** While its packages come: cut off there, they look whole, or are still those of the version before. */
   isUnfinished: z.boolean().optional(),
 })
 export type ComfyUiDepsMarker = z.infer<typeof MarkerSchema>
