@@ -1,10 +1,13 @@
 import { readdir } from 'node:fs/promises'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { noteUnfinished, unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 import { removeLeftovers, removeSmallPicturesWithoutOriginal, removeUnfinishedWork } from './leftovers.ts'
 
 const data = useTestUserData()
+beforeEach(() => {
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, data.path('.'))
+})
 
 test('what a killed write has left goes a day later, and nothing else', async () => {
   const now = 1_800_000_000_000
@@ -14,6 +17,16 @@ test('what a killed write has left goes a day later, and nothing else', async ()
   for (const name of [...kept, ...left]) await data.put(name, {})
   await removeLeftovers(now)
   expect(await data.names()).toEqual(['conversations', ...kept])
+})
+
+test('what pages have stored that were to keep nothing goes a day after a kill', async () => {
+  const kept = ['zembrix-page-notes', 'zembrix-page-notes/a.txt']
+  const profiles = ['zembrix-page-a1B2c3', 'zembrix-page-a1B2c3/Cookies', 'zembrix-view-a1B2c3']
+  for (const name of [kept[1]!, profiles[1]!, 'zembrix-view-a1B2c3/Cookies']) await data.put(name, {})
+  await removeLeftovers()
+  expect(await data.names()).toEqual(expect.arrayContaining(profiles))
+  await removeLeftovers(Date.now() + 90_000_000)
+  expect(await data.names()).toEqual(kept)
 })
 
 test('a small picture goes when its original has gone', async () => {

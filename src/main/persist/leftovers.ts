@@ -3,7 +3,8 @@
  * documents or a picture weighs megabytes, so they go at the next start that is a day later: until then another
  * application of this user may still be writing them. Small pictures go with the originals that the user has deleted.
  */
-import { access, readdir, rm } from 'node:fs/promises'
+import { access, readdir, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { originalOf, SMALL_FOLDER } from '../../common/lib/media/smallPictures.ts'
 import { TEMPORARY } from '../kernel/files/jsonFiles.ts'
@@ -24,6 +25,8 @@ const DAY_MS = 86_400_000
 
 /** As hostShell.ts and documentIndex.ts name them. */
 const TEMPORARY_FOLDER = /[\\/]zembrix-(?:output-[\da-f-]{36}|document-\w{6})$/
+/** As browserPage.ts and pageViewer.ts name them. */
+const PAGE_PROFILE = /^zembrix-(?:page|view)-\w{6}$/
 
 /** Never fails. */
 export async function removeLeftovers(now = Date.now()): Promise<void> {
@@ -42,6 +45,19 @@ export async function removeLeftovers(now = Date.now()): Promise<void> {
     const old = names.filter((name) => Number(TEMPORARY.exec(name)?.[1] ?? now) < now - DAY_MS)
     await Promise.allSettled(old.map((name) => rm(join(folder, name))))
   }
+  await removePageProfiles(now)
+}
+
+/** They hold what pages have stored that were to keep nothing, such as where a station's visitor has signed in. */
+async function removePageProfiles(now: number): Promise<void> {
+  const names = await readdir(tmpdir()).catch(() => [])
+  const removeOld = async (profile: string) => {
+    // A browser that runs writes there again and again.
+    if ((await stat(profile)).mtimeMs < now - DAY_MS) await rm(profile, { recursive: true })
+  }
+  await Promise.allSettled(
+    names.filter((name) => PAGE_PROFILE.test(name)).map((name) => removeOld(join(tmpdir(), name))),
+  )
 }
 
 /** What a killed agent has left beside the user's files and in the system's temporary folder. Never fails. */
