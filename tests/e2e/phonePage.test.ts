@@ -1,4 +1,5 @@
 /** The page for phones on a bad network, with the real service and nobody behind it but the test. */
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { copyShippedResources } from '../../scripts/shippedResources.ts'
@@ -72,6 +73,20 @@ test('a picture that the phone can’t read is one all the same: the computer ma
   await phone.say('What house is this?')
   await page.locator('article.mine:not(.sending)').getByRole('link', { name: 'house.heic' }).waitFor()
   expect(await collect()).toMatchObject([{ text: 'What house is this?', images: [{ mime: 'image/heic' }] }])
+})
+
+test('a picture that comes into view while the computer is away is there as soon as that is back', async () => {
+  const { page } = phone
+  await page.route('**/media/*', (route) => route.abort())
+  const base64 = await readFile(join(import.meta.dirname, '../../modes/base/demo/house.jpg'), 'base64')
+  await service.call('/channel/local-web/send/photo', { base64, caption: 'A house' })
+  const picture = page.getByRole('img', { name: 'A house' })
+  const isShown = () => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth > 0)
+  await phone.hears('A house')
+  await expect.poll(isShown).toBe(false)
+  await page.unroute('**/media/*')
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await expect.poll(isShown).toBe(true)
 })
 
 test('a tap that nobody heard goes again, unless its owner has changed their mind', async () => {

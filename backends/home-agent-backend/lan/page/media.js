@@ -11,8 +11,8 @@ export function drawMedium({ kind, url, name }, caption) {
   if (kind === 'video') return figure(element('video', { src: url, controls: true, playsInline: true, preload: 'metadata' }), caption)
   const picture = element('img', { src: url, alt: caption || '', loading: 'lazy' })
   const drawn = figure(element('a', { href: url, target: '_blank' }, picture), caption)
-  // Not every browser reads what a camera makes.
-  picture.onerror = () => drawn.replaceWith(drawFile(url, name))
+  // Not every browser reads what a camera makes. What the computer has made has no name, and only waits for the connection.
+  if (name) picture.onerror = () => drawn.replaceWith(drawFile(url, name))
   return drawn
 }
 

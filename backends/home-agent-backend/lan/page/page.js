@@ -269,7 +269,9 @@ $('attach').onclick = () => $('files').click()
 function showLost(isLost) {
   $('lost').hidden = !isLost
   document.querySelector('.send').disabled = isLost
-  if (!isLost) outbox.sendAgain()
+  if (isLost) return
+  outbox.sendAgain()
+  for (const picture of document.images) if (picture.complete && !picture.naturalWidth) picture.src = picture.src
 }
 $('retry').onclick = () => void connection.again()
 
