@@ -104,6 +104,16 @@ test.each(refusals)(
   },
 )
 
+test('a conversation goes on that outgrew a context of which its server never says how long it is', async () => {
+  const message = 'The number of tokens to keep from the initial prompt is greater than the context length.'
+  const { ask } = await start((response, body) =>
+    JSON.stringify(body).length / 4 > SIZE ? refuse(response, 400, { message }) : say(response),
+  )
+  const told = []
+  for (const topic of ['one', 'two', 'three', 'four', 'five']) told.push(await ask(`${topic} ${'word '.repeat(2600)}`))
+  expect(told.map(({ text, errors }) => [text, errors])).toEqual(told.map(() => ['ok', []]))
+})
+
 /** Takes no more than SIZE, and counts aloud. A request without tools is one for a summary. */
 const answerBriefly =
   (summary: [text: string, finish: string], write = ''): Answer =>

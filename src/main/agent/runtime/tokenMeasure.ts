@@ -23,6 +23,7 @@ export function createTokenMeasure() {
   let fixed = 0
   let newest = 0
   let isFull = false
+  let refused: number | undefined
 
   return {
     /** 0 where the server hasn't counted. */
@@ -38,9 +39,12 @@ export function createTokenMeasure() {
       }
       fixed = own * (ownRatio ?? ratio)
       isFull = wasTooLong
+      if (wasTooLong && tokens === 0) refused = Math.min(refused ?? Infinity, fixed + said * ratio)
     },
     /** Whether the newest request was too long for the model, or left it no room to answer. */
     isFull: () => isFull,
+    /** Tokens of the shortest request that was too long: some servers say no more of what they take. */
+    refused: () => refused,
     /** Tokens of the newest request. */
     newest: () => newest,
     fixed: () => fixed,

@@ -125,8 +125,11 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     logCapabilities(capabilities)
     const skills = await writeAgentSkills(skillsFolder(agentDir), capabilities.skillSources, log.warn)
     const line = connect({ isWorthRetry: true }, config)
-    const limits = () => deps.modelLimits(chatModelOf(modelConfig, config.readiness))
     const measure = createTokenMeasure()
+    const limits = () => {
+      const told = deps.modelLimits(chatModelOf(modelConfig, config.readiness))
+      return { ...told, contextWindow: told.contextWindow ?? measure.refused() }
+    }
     const sampling = copySampling(modelConfig, deps.tracing !== undefined)
     const { model, authStorage, modelRegistry, close } = createRuntimeModel(modelConfig, {
       runtime,
