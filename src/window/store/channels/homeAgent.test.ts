@@ -9,7 +9,7 @@ import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
-import { pretend } from '../../testing/standIns.ts'
+import { pretend, standIn } from '../../testing/standIns.ts'
 import '../../testing/partTexts.ts'
 import { showQueueEvent } from '../chat/queueActivities.ts'
 import { openChatWindow } from '../chat/testing.ts'
@@ -425,6 +425,31 @@ test('settings that the model wants to change are asked about in the channel and
   expect([useConfirmations().pending, engine.requests.length]).toEqual([[], 1])
   expect(said.at(-1)).toBe('editMessage: <b>Apply Home Agent settings?</b>\nUse <b>big</b>?\n\n✅ Confirmed.')
   await answer('Done.')
+})
+
+test('who has asked is asked what the answer needs, also when somebody elsewhere waits for a picture since', async () => {
+  const { host, homeAgent, wait } = await open({
+    configs: { telegram: { token: 'T', chatId: '7' }, slack: { botToken: 'B', appToken: 'A', userId: 'U' } },
+    services: [service('llamacpp-backend'), service('comfyui-backend'), own],
+  })
+  standIn({ imagePanel: {} })
+  const said: string[] = []
+  const waiting: Record<string, Partial<HomeAgentInboundMessage>[]> = {}
+  host.answer({
+    'artifact:run': () => new Promise(() => {}),
+    'channel:poll': (kind) => waiting[kind]?.splice(0) ?? [],
+    'channel:send'(kind, action) {
+      if (action === 'keyboard') said.push(kind)
+      return { success: true }
+    },
+  })
+  waiting.telegram = [{ chat_id: '7', text: 'Use the big model' }]
+  await wait(2000)
+  waiting.slack = [{ text: '/imgGen a fox' }, { callback: 'imgGen:preset:Fast' }]
+  await wait(2000)
+  void homeAgent.requestSettingsConfirmation(homeAgent.activeRemoteConversationKey!, undefined, 'Use **big**?')
+  await wait(10)
+  expect(said).toEqual(['slack', 'telegram'])
 })
 
 test('credentials that are saved again need a new test, and clearing leaves nothing that could come back', async () => {

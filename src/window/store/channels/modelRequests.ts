@@ -65,7 +65,7 @@ export function createModelRequests({ turns, questions, thread, questionChannel,
       signal,
     }: { conversationKey?: string; skipConfirmation?: boolean; signal?: AbortSignal } = {},
   ): Promise<void> {
-    const turn = turns.current()
+    const turn = turns.current(conversationKey)
     if (!turn)
       throw failure('model/download-no-channel', 'A model download needs confirmation but no channel is active.')
     const key = placeOfCard(conversationKey)

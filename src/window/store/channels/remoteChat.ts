@@ -130,6 +130,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     const stream = streamAnswer(place, { messages, previousAnswer, sendMedium, log: reportSilently })
     const turn: RemoteTurn = {
       ...place,
+      conversationKey: key,
       stop: () => useOpenAiCompatibleChat().stopIn(key),
       checkpoint: stream.checkpoint,
       async end() {
@@ -193,7 +194,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   async function answerWhole(place: Place, { text, images = [], fromVoice }: RemoteMessage): Promise<void> {
     await whileTyping(place, async () => {
       const ended = await inTurn(place, images, async (key, files) => {
-        const turn: RemoteTurn = { ...place, stop: () => useOpenAiCompatibleChat().stopIn(key) }
+        const stop = () => useOpenAiCompatibleChat().stopIn(key)
+        const turn: RemoteTurn = { ...place, conversationKey: key, stop }
         return { turn, ...(await turns.during(turn, () => runTurn(place, key, text, files))) }
       })
       if (!ended || !isHomeAgentActive()) return

@@ -32,6 +32,14 @@ test('the newest turn is asked, and one that has ended never again', async () =>
   expect([kind(), turns.isActive()]).toEqual([undefined, false])
 })
 
+test('who waits for a picture is asked about it, also when a conversation has begun elsewhere since', () => {
+  const { telegram, slack, turns } = open()
+  void turns.during({ adapter: telegram.adapter }, () => new Promise(() => {}))
+  void turns.during({ adapter: slack.adapter, conversationKey: 'home' }, () => new Promise(() => {}))
+  const asked = [undefined, 'home', 'elsewhere'].map((key) => turns.current(key)?.adapter.kind)
+  expect(asked).toEqual(['telegram', 'slack', 'slack'])
+})
+
 test('who waits for long reads for what', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -1,7 +1,7 @@
 /**
  * The turns that came from a channel and run now. While there is one, whatever needs the user's yes asks in its channel, and on
  * the desktop as well: the first answer counts, and the other side then says what it was. Turns of several channels may run at
- * once: the newest is asked, and each takes only itself off the list.
+ * once: each is asked about its own conversation or picture, the newest about everything else, and takes only itself off the list.
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
@@ -17,6 +17,8 @@ const CONFIRM_TIMEOUT_MS = 120_000
 export const TOLD_OF_QUEUE_AFTER_MS = 10_000
 
 export interface RemoteTurn extends Place {
+  /** Where its answer is written. A picture stands in none. */
+  conversationKey?: string
   /** Settles what is written so far, so that what follows stands below it. */
   checkpoint?(): Promise<void>
   /** The same, and nothing follows. */
@@ -41,7 +43,8 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
   const waiting = new Set<RemoteTurn>()
   /** Ends with the last turn in the line. */
   let line: Promise<unknown> = Promise.resolve()
-  const current = () => turns.at(-1)
+  const current = (conversationKey?: string) =>
+    turns.findLast((turn) => turn.conversationKey === conversationKey) ?? turns.at(-1)
 
   async function during<Result>(turn: RemoteTurn, work: () => Promise<Result>): Promise<Result> {
     turns.push(turn)
@@ -140,7 +143,7 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     ) {
       const title = t('CHANNEL_SETTINGS_QUESTION')
       const question = { conversationKey, title, summaryMarkdown, ...(toolCallId && { toolCallId }) }
-      const turn = current()
+      const turn = current(conversationKey)
       // A card has its title above it.
       const text = `**${title}**\n${summaryMarkdown}`
       if (turn && isHomeAgentActive()) return (await askBoth(turn, question, text)) === true
