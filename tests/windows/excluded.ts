@@ -8,8 +8,8 @@ interface Excluded {
 }
 
 export const excluded: Record<string, Excluded> = {
-  'They are about a Unix: its file modes, password prompt, package manager, signals, or names that differ in case.': {
-    files: ['src/main/adapters/install/processes/ownedProcesses.test.ts'],
+  'They are about a Unix: its file modes, signals, package manager, or names that differ in case.': {
+    files: ['src/main/oneCard.test.ts'],
     tests: [
       'Linux packages ',
       'many elevated commands need one prompt',
@@ -27,6 +27,7 @@ export const excluded: Record<string, Excluded> = {
     ],
   },
   'They need a shell or tar.': {
+    files: ['src/main/adapters/install/processes/ownedProcesses.test.ts'],
     tests: [
       'an agent in the sandbox reaches nothing outside its folder',
       'a command that names no limit of its own',
@@ -62,7 +63,6 @@ export const excluded: Record<string, Excluded> = {
     files: [
       'src/main/kernel/resources/freshHome.test.ts',
       'src/main/kernel/start/proxy.test.ts',
-      'src/main/oneCard.test.ts',
       'src/main/persist/crash/killedWriter.test.ts',
     ],
     tests: ['documents and letters of older encodings', 'plays the starting game as a person would see it'],
