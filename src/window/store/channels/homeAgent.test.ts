@@ -434,7 +434,7 @@ test('who has asked is asked what the answer needs, also when somebody elsewhere
   })
   standIn({ imagePanel: {} })
   const said: string[] = []
-  const waiting: Record<string, Partial<HomeAgentInboundMessage>[]> = {}
+  const waiting: Record<string, HomeAgentInboundMessage[]> = {}
   host.answer({
     'artifact:run': () => new Promise(() => {}),
     'channel:poll': (kind) => waiting[kind]?.splice(0) ?? [],
@@ -445,7 +445,10 @@ test('who has asked is asked what the answer needs, also when somebody elsewhere
   })
   waiting.telegram = [{ chat_id: '7', text: 'Use the big model' }]
   await wait(2000)
-  waiting.slack = [{ text: '/imgGen a fox' }, { callback: 'imgGen:preset:Fast' }]
+  waiting.slack = [
+    { chat_id: '7', text: '/imgGen a fox' },
+    { chat_id: '7', callback: 'imgGen:preset:Fast' },
+  ]
   await wait(2000)
   void homeAgent.requestSettingsConfirmation(homeAgent.activeRemoteConversationKey!, undefined, 'Use **big**?')
   await wait(10)
