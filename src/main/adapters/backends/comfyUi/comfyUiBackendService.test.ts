@@ -103,7 +103,8 @@ test('a repair brings what a custom node needs and did not get with the last upd
   const service = await createService()
   await install(service)
   writeTree(file('custom_nodes'), { 'own/requirements.txt': 'diffusers' })
-  uv.behave({ once: { 'own/requirements.txt': 'error: Failed to fetch' }, python: { ComfyUI: fakePython } })
+  const ofNode = join('own', 'requirements.txt')
+  uv.behave({ once: { [ofNode]: 'error: Failed to fetch' }, python: { ComfyUI: fakePython } })
   await install(service, 'v0.16.0')
   const packages = () => JSON.parse(read('.venv', 'packages.json')) as Record<string, string>
   expect(packages()).not.toHaveProperty('diffusers')
@@ -231,10 +232,10 @@ function onceLogged(words: string, act: () => void) {
 test.each([
   ['v0.17.0', 'v0.16.0', 'command: pip install'],
   ['v0.16.0', 'v0.17.0', 'command: sync'],
-  [undefined, 'v0.17.0', 'command: sync'],
+  ['nothing', 'v0.17.0', 'command: sync'],
 ])('after a kill while %s became %s, before its packages had come, the rest is offered', async (before, next, work) => {
   const service = await createService()
-  if (before) await install(service, before)
+  if (before !== 'nothing') await install(service, before)
   const killed = join(host.installRoot, 'killed')
   onceLogged(work, () => cpSync(comfy, killed, { recursive: true }))
   await install(service, next)
