@@ -89,6 +89,15 @@ test('a chosen folder opens its newest session; without one, what was prepared c
   expect([agent.openSessionId, shown(agent)]).toEqual([first, ['user: Sort', 'assistant: Sorted.']])
 })
 
+test('a folder is looked for in one dialog, however often its button is pressed', async () => {
+  const dialog = Promise.withResolvers<{ canceled: false; filePaths: string[] }>()
+  const { agent, host } = await open({ folder: '', answers: { showOpenDialog: () => dialog.promise } })
+  const picked = Promise.all([agent.pickWorkspaceFolder(), agent.pickWorkspaceFolder()])
+  dialog.resolve({ canceled: false, filePaths: ['/work'] })
+  await picked
+  expect([host.callsOf('showOpenDialog').length, agent.workspaceDir]).toEqual([1, '/work'])
+})
+
 test('a game has a folder made from the first prompt, and one turn at a time', async () => {
   const { agent, engine, ask, usePreset } = await open({ answers: games })
   await usePreset('Dodo Rurid')

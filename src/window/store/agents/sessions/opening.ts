@@ -7,6 +7,7 @@ import { cloneForIpc } from '../../../../common/lib/cloneForIpc.ts'
 import type { AgentSessionSettings, AgentTask, AgentTaskStep } from '../../../../common/types/agent.ts'
 import { AGENT_PRESET, mintSessionId } from '../../../lib/agents/sessionRecord.ts'
 import { settleStreamingParts } from '../../../lib/agents/settleParts.ts'
+import { pickFiles } from '../../../lib/page/pickFiles.ts'
 import { t } from '../../../lib/texts.ts'
 import { sessionListedUnderPreset } from '../../chat/history/entries.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
@@ -177,12 +178,11 @@ export function setUpOpening({ state, settings, files, runtimes, saveSession, st
   }
 
   async function pickWorkspaceFolder(): Promise<void> {
-    const { canceled, filePaths } = await hostApi.showOpenDialog({
+    const [folder] = await pickFiles({
       title: t('AGENT_WORKSPACE_DIALOG'),
       properties: ['openDirectory', 'createDirectory'],
     })
-    const [folder] = filePaths
-    if (canceled || !folder || folder === workspaceDir.value) return
+    if (!folder || folder === workspaceDir.value) return
     rememberFolder(agentWorkspaceKind.value, folder)
     await adoptWorkspace(folder)
   }
