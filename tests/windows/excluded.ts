@@ -60,11 +60,7 @@ export const excluded: Record<string, Excluded> = {
     ],
   },
   'Node.js 22 lacks what they need, or wine is too slow for them.': {
-    files: [
-      'src/main/kernel/resources/freshHome.test.ts',
-      'src/main/kernel/start/proxy.test.ts',
-      'src/main/persist/crash/killedWriter.test.ts',
-    ],
+    files: ['src/main/kernel/start/proxy.test.ts', 'src/main/persist/crash/killedWriter.test.ts'],
     tests: ['documents and letters of older encodings', 'plays the starting game as a person would see it'],
   },
   'Workflows keep their backslashes on Windows.': {

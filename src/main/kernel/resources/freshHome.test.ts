@@ -1,12 +1,14 @@
 /** A packaged run in a process of its own, with the shipped files and a home folder that was never used. */
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
 import { copyShippedResources } from '../../../../scripts/shippedResources.ts'
 import { readTree, temporaryFolder } from '../../../../tests/fakes/tree.ts'
 
 const repository = join(import.meta.dirname, '../../../..')
+const voices = resolve('/data/voices')
+const moveVoices = `folders.updateModelPaths({ TTS: ${JSON.stringify(voices)} })`
 const start = `
   const from = (path) => import(${JSON.stringify(`file://${repository}/src/main/kernel/`)} + path)
   const { MachineSettings } = await from('settings/machineSettings.ts')
@@ -37,21 +39,19 @@ test('a first start adds one file beside the shipped ones; a moved folder lasts,
   expect(run('console.log(folders.modelPaths.TTS)')).toBe(join(resources, 'models/TTS'))
   expect(readTree(home)).toEqual(afterStart)
 
-  expect(run("folders.updateModelPaths({ TTS: '/data/voices' }); console.log(folders.modelPaths.TTS)")).toBe(
-    '/data/voices',
-  )
+  expect(run(`${moveVoices}; console.log(folders.modelPaths.TTS)`)).toBe(voices)
   expect(run('console.log(folders.modelPaths.TTS); console.log(folders.restoreDefaultModelPaths().TTS)')).toBe(
-    `/data/voices\n${join(resources, 'models/TTS')}`,
+    `${voices}\n${join(resources, 'models/TTS')}`,
   )
   expect(readTree(home)).toEqual(afterStart)
 })
 
 test('a new build leaves alone what the application has put beside and into its resources', async () => {
   const { resources, run } = await installation()
-  run("machine.update({ languageOverride: 'de' }); folders.updateModelPaths({ TTS: '/data/voices' })")
+  run(`machine.update({ languageOverride: 'de' }); ${moveVoices}`)
   mkdirSync(join(resources, 'models/LLM/ggufLLM/owner---repo'), { recursive: true })
   const before = readTree(resources)
   await copyShippedResources(repository, resources)
   expect(readTree(resources)).toEqual(before)
-  expect(run('console.log(machine.settings.languageOverride, folders.modelPaths.TTS)')).toBe('de /data/voices')
+  expect(run('console.log(machine.settings.languageOverride, folders.modelPaths.TTS)')).toBe(`de ${voices}`)
 })
