@@ -70,6 +70,22 @@ test('what the user adds and deletes is on disk at once, and only what is finish
   expect(panel.generatedImages.map(({ id }) => id)).toEqual(['growing'])
 })
 
+test('a picture that is finished while the records are read is there, too', async () => {
+  const records = Promise.withResolvers<object>()
+  const { host, panel, shown } = open({ 'mediaItems:bootstrap': () => records.promise })
+  const opened = panel.init()
+  await flushPromises()
+  host.emit({
+    type: 'artifact-item',
+    runId: 'own',
+    owner: { kind: 'panel' },
+    item: picture('new', { imageUrl: 'data:,' }),
+  })
+  records.resolve({ status: 'ok', items: [picture('old')] })
+  await opened
+  expect(shown()).toEqual(['old done', 'new done'])
+})
+
 test('a picture that can’t be deleted is there again, and the user is told', async () => {
   const refused = () => ({ success: false, error: 'The disk is read-only' })
   const { panel, shown } = open({ stored: [picture('old'), picture('new')], 'mediaItems:delete': refused })

@@ -28,6 +28,14 @@ export const useImageGenerationPresets = defineStore('imageGenerationPresets', (
   showGenerationActivity(runs)
   let hydration: Promise<void> | undefined
 
+  async function hydrate(): Promise<void> {
+    // First: what is finished while the records are read isn't among them.
+    runs.connect()
+    // Both clear the same place of an older version, so one goes after the other.
+    await gallery.hydrate()
+    await settings.hydrate()
+  }
+
   return {
     ...gallery.members,
     ...settings.members,
@@ -35,8 +43,8 @@ export const useImageGenerationPresets = defineStore('imageGenerationPresets', (
     ...edits.members,
     syncSelectedReferenceImage,
 
-    /** Reads what is stored, once. Both halves clear the same place of an older version, so one goes after the other. */
-    init: () => (hydration ??= gallery.hydrate().then(settings.hydrate).then(runs.connect)),
+    /** Once. */
+    init: () => (hydration ??= hydrate()),
 
     loadSettingsForActivePreset(): void {
       settings.loadSettingsForActivePreset()
