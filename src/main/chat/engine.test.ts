@@ -174,17 +174,18 @@ test.each(['gemma', 'mistral'] as const)(
   },
 )
 
-test('a chat goes on after a tool’s answer that is longer than its model’s context', async () => {
+test('a chat goes on after answers of tools that are each longer than its model’s context', async () => {
   const small = await startLlamaServer({}, ['--ctx-size', '8192'])
   onTestFinished(() => small.stop())
-  const page = `First ${'word '.repeat(40_000)} last`
+  const page = `First ${'7'.repeat(20_000)} last`
   const { run, saved } = start({ localServer: () => small.baseUrl, tools: { byName: { browseWeb: () => page } } })
   const options = { tools: [toolSpec('browseWeb')] }
-  const first = await run(turnRequest('!call browseWeb {}\n!then\n!say Read it.', localModel(), options))
+  const asked = `${'!call browseWeb {}\n!then\n'.repeat(17)}!say Read it.`
+  const first = await run(turnRequest(asked, localModel(), options))
   const messages = [...(saved.at(-1)!.messages as ZmbxUiMessage[]), userMessage('!say Gladly.')]
   const next = await run(turnRequest('', localModel(), { ...options, messages }))
   expect([first.text, next.text, first.errors, next.errors]).toEqual(['Read it.', 'Gladly.', [], []])
-  expect(JSON.stringify((await small.requests()).at(-1))).toMatch(/First word .* characters were left out .* last/)
+  expect(JSON.stringify((await small.requests()).at(-1))).toMatch(/First 7.* characters were left out .* last/)
 })
 
 test('a model that would call tools for ever has to answer in the end', async () => {

@@ -7,7 +7,7 @@ import { isRecord } from '../../../common/lib/isRecord.ts'
 import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
 
 /** In letters: where that is too much, it isn't the results that take the room. */
-const SHORTEST = 500
+const SHORTEST = 200
 
 /** One for each turn, whose later requests are shorter at once. */
 export function createResultShortener() {
@@ -22,10 +22,10 @@ export function createResultShortener() {
     if (!refused) return answer
     const { contextWindow = 1, promptTokens = 1 } = refused
     const lengths = resultsIn(JSON.parse(body)).map(({ content }) => content.length)
+    const length = Math.min(longest, Math.max(0, ...lengths))
+    if (length <= SHORTEST) return answer
     // Half of the context is for the answer, and for what comes next.
-    const next = (Math.min(longest, Math.max(0, ...lengths)) * Math.min(1, contextWindow / promptTokens)) / 2
-    if (next < SHORTEST) return answer
-    longest = next
+    longest = Math.max(SHORTEST, (length * Math.min(1, contextWindow / promptTokens)) / 2)
     return sendFitting(body, send)
   }
 }
