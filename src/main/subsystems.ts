@@ -11,7 +11,7 @@ import { showMessageBox, showOpenDialog, showSaveDialog } from '../shell/system/
 import { openDirectory, openExternal, openFileWithSystem, revealFileInFolder } from '../shell/system/open.ts'
 import { createSecrets } from '../shell/system/secrets.ts'
 import { createBackends } from './adapters/backends/backends.ts'
-import { GitService, NO_ENDLESS_WAIT } from './adapters/backends/gitService.ts'
+import { GitService } from './adapters/backends/gitService.ts'
 import { createHomeAgentChannels } from './adapters/backends/homeAgent/homeAgentChannels.ts'
 import { createHardware } from './adapters/hardware/hardware.ts'
 import { computeAttributes, computeMetadata } from './adapters/hardware/metrics/traceFigures.ts'
@@ -294,7 +294,7 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
 
   const presetUpdates = createPresetUpdates({
-    git: (args, folder) => git.run(args, NO_ENDLESS_WAIT, folder),
+    git: (args, folder) => git.run(args, folder),
     repositoryUrl: (repository) => `${codeHost()}/${repository}`,
     version: buildInfo().productVersion,
     checkoutFolder: join(modesDir(), '..', 'presets_dravix'),

@@ -17,7 +17,7 @@ interface GitServiceOptions {
 }
 
 /** Git would wait for a connection that brings nothing as long as it is open. */
-export const NO_ENDLESS_WAIT = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '120' }
+const NO_ENDLESS_WAIT = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '120' }
 
 /** Code hosts ask whoever wants a repository that doesn't exist to sign in, and nobody could answer. */
 const NO_QUESTIONS = { GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
@@ -96,7 +96,7 @@ export class GitService {
   }
 
   /** Gives the standard output. */
-  async run(args: string[], env: NodeJS.ProcessEnv = {}, workDir?: string, signal?: AbortSignal): Promise<string> {
+  async run(args: string[], workDir?: string, signal?: AbortSignal): Promise<string> {
     const { log } = this.#options
     try {
       return await spawnProcessAsync(existingFileOrError(this.getExePath()), args, {
@@ -106,7 +106,7 @@ export class GitService {
         env: {
           ...(this.#isWindows && this.#windowsSettings()),
           ...NO_QUESTIONS,
-          ...env,
+          ...NO_ENDLESS_WAIT,
           ...NO_PIP_CONFIG,
         },
       })

@@ -11,7 +11,7 @@ import { join, relative, resolve, sep } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
-import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
+import type { GitService } from '../gitService.ts'
 import { move } from '../installRelease.ts'
 import { renewFiles } from './renewFiles.ts'
 import { linksAt, removeFilesBelow, restoreLinks } from './usersFiles.ts'
@@ -41,9 +41,9 @@ export type ComfyCheckout = ReturnType<typeof createCheckout>
 export function createCheckout({ folder, remoteUrl, git, log, removeFolder, signal }: CheckoutOptions) {
   const previous = `${folder}.previous`
   const unfinished = `${folder}.unfinished`
-  const gitRun = (...args: string[]) => git.run(['-C', folder, ...args], NO_ENDLESS_WAIT, folder, signal)
+  const gitRun = (...args: string[]) => git.run(['-C', folder, ...args], folder, signal)
   /** Whoever stops an update waits for it: cut off, git leaves half of each version and a lock on its own files. */
-  const gitWrite = (...args: string[]) => git.run(['-C', folder, ...args], {}, folder)
+  const gitWrite = (...args: string[]) => git.run(['-C', folder, ...args], folder)
 
   async function isOwnGitRepo(): Promise<boolean> {
     const top = await gitRun('rev-parse', '--show-toplevel').catch(() => undefined)
@@ -112,8 +112,8 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
   }
 
   async function clone(ref: string, target: string) {
-    await git.run(['clone', remoteUrl, target], NO_ENDLESS_WAIT, undefined, signal)
-    await git.run(['-C', target, 'checkout', ref], {}, target)
+    await git.run(['clone', remoteUrl, target], undefined, signal)
+    await git.run(['-C', target, 'checkout', ref], target)
   }
 
   /** Until the new folder is complete, nothing happens to the old one. If the rest fails, it is there again, as it was. */

@@ -23,7 +23,7 @@ import {
 } from '../../install/python/packages.ts'
 import type { UvTools } from '../../install/python/uv.ts'
 import { explained } from '../errorDetails.ts'
-import { NO_ENDLESS_WAIT, type GitService } from '../gitService.ts'
+import type { GitService } from '../gitService.ts'
 import { REACTOR_NODE, SFW_MODULE } from './reactorPatch.ts'
 
 interface CustomNodesOptions {
@@ -59,7 +59,7 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
 
   async function getGitRef(repoDir: string): Promise<string | undefined> {
     try {
-      return (await git.run(['rev-parse', 'HEAD'], {}, resolve(repoDir))).trim()
+      return (await git.run(['rev-parse', 'HEAD'], resolve(repoDir))).trim()
     } catch (error) {
       log.warn(`Could not read the commit of ${repoDir}: ${error}`, SOURCE)
       return undefined
@@ -70,7 +70,7 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
     if (!gitRef?.trim()) return log.info(`No valid git ref provided for ${folder}`, SOURCE)
     assertSafeGitRef(gitRef)
     try {
-      await git.run(['checkout', gitRef], {}, folder)
+      await git.run(['checkout', gitRef], folder)
       log.info(`Checked out ${gitRef} in ${folder}`, SOURCE)
     } catch (error) {
       // Whoever names a whole commit wants that code, and no other.
@@ -107,7 +107,7 @@ export function createCustomNodes({ comfyUiRoot, uv, git, ...options }: CustomNo
     try {
       await rm(unfinished, { recursive: true, force: true })
       const address = `${codeHost()}/${username}/${repoName}`
-      await git.run(['clone', address, unfinished], NO_ENDLESS_WAIT, undefined, signal)
+      await git.run(['clone', address, unfinished], undefined, signal)
       log.info(`Cloned ${address} into ${unfinished}`, SOURCE)
       await checkOut(unfinished, gitRef)
       if (`${username}/${repoName}@${gitRef}`.toLowerCase() === REACTOR_NODE) {

@@ -10,7 +10,7 @@ export async function renewFiles(
   folder: string,
   except: readonly string[] = [],
 ): Promise<void> {
-  const run = (...args: string[]) => git.run(['-C', folder, ...args], {}, folder)
+  const run = (...args: string[]) => git.run(['-C', folder, ...args], folder)
   // Forgets the sizes and dates by which git would take a file for unchanged.
   await run('read-tree', 'HEAD')
   await run('checkout', '--force', '--', '.', ...except.map((path) => `:(exclude)${path}`))
