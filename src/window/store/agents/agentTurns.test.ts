@@ -281,6 +281,14 @@ test('a prompt that is refused comes back to its field, but takes no other oneâ€
   expect(usePromptStore().injectedPromptText).toBeNull()
 })
 
+test('what a phone has answered meanwhile doesnâ€™t wait for a prompt that is refused', async () => {
+  const { agent } = await openAgentWindow({ answers: { existsPath: () => false } })
+  const settle = vi.fn()
+  agent.onHeldAnswerSettled(settle)
+  await useAgentTasks().submitPrompt('Sort')
+  expect(settle.mock.calls).toEqual([[agent.openSessionId, 'failed']])
+})
+
 test('leaving a session writes it only when something of it has changed', async () => {
   const { agent, engine, host } = await openAgentWindow()
   void agent.generate('Sort')

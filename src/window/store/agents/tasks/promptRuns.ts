@@ -47,7 +47,9 @@ export function setUpPromptRuns({ isLockedByTask, openAgentName }: PromptRunDeps
   /** Sends the prompt alone, without the steps. */
   async function submitPrompt(prompt: string): Promise<void> {
     const sessionId = agent.openSessionId
-    if (isHeld(sessionId) || !(await agent.generate(prompt))) giveBack(prompt)
+    if (!isHeld(sessionId) && (await agent.generate(prompt))) return
+    agent.releaseHeldAnswer(sessionId)
+    giveBack(prompt)
   }
 
   /** On the typed prompt, which may be empty. */
