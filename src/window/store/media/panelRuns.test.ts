@@ -105,6 +105,13 @@ test('a window that was loaded anew goes on with the run that it had begun, and 
   expect(panel.selectedGeneratedImageId).toBe('b')
 })
 
+test('a window that was loaded anew leaves the run of a chat to the chat', async () => {
+  const stored = picture('a', 'done')
+  const run = { ...chats, mode: 'imageGen', workflow: 'Draft Image', phase: 'running' } as const
+  const { panel } = await open({ ...run, items: [stored, picture('b', 'generating')] }, [stored])
+  expect(panel.processing).toBe(false)
+})
+
 test('whoever goes elsewhere while a picture is made finds it on coming back, or its failure', async () => {
   const { host, panel } = await open()
   const seen: (string | null)[] = []

@@ -210,13 +210,10 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
   }
 
   function adoptRunning(run: ArtifactRunSnapshot | null): void {
-    if (!run) return
-    const known = new Set(gallery.members.generatedImages.value.map(({ id }) => id))
-    const shown = run.items.filter(({ id }) => known.has(id))
-    if (shown.length === 0 && run.owner?.kind !== 'panel') return
+    if (run?.owner?.kind !== 'panel') return
     tracked.add(run.runId)
     showPhase(run.runId, run)
-    for (const item of run.owner?.kind === 'panel' ? run.items : shown) gallery.members.updateImage(item)
+    for (const item of run.items) gallery.members.updateImage(item)
     gallery.selections[run.mode].value ??= run.items.findLast(({ state }) => state !== 'queued')?.id ?? null
   }
 
