@@ -7,7 +7,7 @@
  */
 import { existsSync } from 'node:fs'
 import { lstat, readdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
-import { join, relative, resolve, sep } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import type { Log } from '../../../observability/log.ts'
@@ -46,10 +46,8 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
   const gitWrite = (...args: string[]) => git.run(['-C', folder, ...args], folder)
 
   async function isOwnGitRepo(): Promise<boolean> {
-    const top = await gitRun('rev-parse', '--show-toplevel').catch(() => undefined)
-    if (top === undefined) return false
-    const same = (path: string) => (process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path))
-    return same(top.trim()) === same(folder)
+    // Where it lies within its repository: comparing paths would fail behind a link, which git follows.
+    return (await gitRun('rev-parse', '--show-prefix').catch(() => 'nowhere')).trim() === ''
   }
 
   async function checkoutMatchesRevision(ref: string): Promise<boolean> {

@@ -302,6 +302,17 @@ test.each(['models', 'models/checkpoints'])('where %s leads to another disk, it 
   }
 })
 
+test('an installation that has moved to another disk, with a link in its place, is updated where it is', async () => {
+  const service = await createService()
+  await install(service)
+  const disk = join(temporaryFolder(), 'Zembrix')
+  renameSync(host.installRoot, disk)
+  symlinkSync(disk, host.installRoot)
+  writeTree(comfy, { 'notes.txt': 'mine' })
+  expect(await install(service, 'v0.16.0')).toMatchObject({ status: 'success' })
+  expect([git(comfy, 'describe', '--tags'), read('notes.txt')]).toEqual(['v0.16.0', 'mine'])
+})
+
 test.each([
   ['the packages of every node', /pip install.*(?:one|two).requirements/],
   ['its Manager', /clone.*ComfyUI-Manager/],
