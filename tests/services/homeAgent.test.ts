@@ -430,6 +430,18 @@ test('Slack: what nobody heard comes later when Slack doesn’t tell at once, al
   await expect.poll(slack.openings).toBe(2)
   slack.say('third')
   expect(texts(await collect(service, 'slack', 2))).toEqual(['third', 'second'])
+
+  // The service ends before Slack tells.
+  const openings = slack.openings()
+  slack.refuseNext('conversations.history', 'internal_error')
+  slack.sayUnheard('fourth')
+  slack.dropSockets()
+  await expect.poll(slack.openings).toBe(openings + 1)
+  slack.say('fifth')
+  expect(texts(await collect(service, 'slack', 1))).toEqual(['fifth'])
+  await service.stop()
+  const next = await withSlack()
+  expect(texts(await collect(next.service, 'slack', 1))).toEqual(['fourth'])
 })
 
 test('Slack: what was acknowledged and not collected survives the service', async () => {

@@ -97,16 +97,17 @@ class SlackBot(Bot):
 
     def _stay_connected(self) -> None:
         """Slack renews its connections every few hours: the next one stands before the old one goes."""
-        pause, heard_until = 1.0, ''
+        pause = 1.0
         while not self.stopped.is_set() and not self.failure:
             self._needs_socket.clear()
             # Taken before the next is heard, and kept until Slack has told what came between.
-            heard_until = heard_until or self._store.get('latest', '')
+            heard_until = self._store.get('heard_until', '') or self._store.get('latest', '')
+            self._store.set(heard_until=heard_until)
             try:
                 self._open_socket()
                 began = monotonic()
                 self._catch_up(heard_until)
-                heard_until = ''
+                self._store.set(heard_until='')
                 self._needs_socket.wait(LONGEST_WITHOUT_COUNT)
                 # Slack may close each one at once, as when there are too many.
                 pause = 1.0 if monotonic() - began > EARLY else self.rest(pause, 'Slack: the connection ended early')
