@@ -176,8 +176,8 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
         })),
       )
       return async () => {
-        if (!commit || (await head()).trim() === commit) return
-        await keepingLinks(() => gitWrite('checkout', '--force', commit))
+        if (!commit) return
+        if ((await head()).trim() !== commit) await keepingLinks(() => gitWrite('checkout', '--force', commit))
         for (const { path, content } of changed) if (content) await writeFile(path, content)
       }
     },

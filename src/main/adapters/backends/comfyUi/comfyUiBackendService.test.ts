@@ -256,7 +256,12 @@ test('a ComfyUI that its user has brought to another version stays installed', a
 test('a repair brings the packages that a new release of the application wants for the same ComfyUI', async () => {
   const service = await createService()
   await install(service)
+  const lists = () => [read('pyproject.toml'), read('uv.lock')]
+  const before = lists()
   appendFileSync(join(host.installRoot, 'comfyui-deps', 'pyproject.toml'), '# newer')
+  uv.behave({ once: { 'sync --directory': 'error: Failed to fetch' }, python: { ComfyUI: fakePython } })
+  expect(await install(service)).toMatchObject({ status: 'failed' })
+  expect(lists()).toEqual(before)
   await install(service)
   expect(read('pyproject.toml')).toContain('# newer')
 })
