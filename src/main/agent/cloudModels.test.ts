@@ -148,6 +148,12 @@ test.each<[what: string, summary: Parameters<typeof startSmall>[0]]>([
   for (const { chunks } of told) expect(chunks).not.toContainEqual(inVain)
 })
 
+test('a conversation that one long prompt fills is not summarised in vain after each further one', async () => {
+  const { ask, bodies } = await startSmall(['They spoke of words.', 'stop'])
+  for (const prompt of ['word '.repeat(3600), 'And?', 'And then?']) await ask(prompt, { contextWindow: SIZE })
+  expect(bodies().filter(({ tools }) => !tools)).toEqual([])
+})
+
 test('a prompt that has no room gets it, also in the very moment in which the conversation was shortened', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
