@@ -54,7 +54,6 @@ export function compactionSettings(window: number, { measure, messages, estimate
     hasStep ||= isSent && message.role !== 'toolResult'
     if (kept >= room && hasStep) break
   }
-  if (kept < room) keepRecentTokens += 1
   const makesRoom = measure.fixed() + kept < most - reserveTokens / 4
   // Without a reserve, only a refusal starts it.
   return { enabled: true, reserveTokens: makesRoom || measure.isFull() ? reserveTokens : 0, keepRecentTokens }
