@@ -44,6 +44,7 @@ export const excluded: Record<string, Excluded> = {
       'finds language models behind a link',
       'models behind links, as ComfyUI does',
       'leads to another disk, it always does',
+      'has moved to another disk, with a link in its place',
       'what is left of an update that was cut off',
       'the library measures each model and never follows a link',
       'a second start is told to the first',

@@ -172,6 +172,21 @@ test('a reinstallation brings back every file that was lost or damaged, and leav
   expect([existsSync(file('main.py')), read('user', 'default', 'workflows', 'mine.json')]).toEqual([true, '{}'])
 })
 
+test('a repair without a network leaves a ComfyUI Manager that only another clone could renew', async () => {
+  const service = await createService()
+  await install(service)
+  const manager = ['custom_nodes', 'ComfyUI-Manager']
+  rmSync(file(...manager, '.git'), { recursive: true })
+  const nodes = service.customNodes.listInstalledCustomNodes()
+  const codeHost = process.env.ZMBX_CODE_HOST
+  for (const reachable of ['/nowhere', codeHost]) {
+    vi.stubEnv('ZMBX_CODE_HOST', reachable)
+    await install(service)
+    expect(existsSync(file(...manager, '__init__.py'))).toBe(true)
+  }
+  expect(service.customNodes.listInstalledCustomNodes()).toEqual(nodes)
+})
+
 test('an update that fails costs nothing, one that succeeds keeps what is the user’s', async () => {
   const service = await createService()
   await install(service)

@@ -14,6 +14,7 @@ import { ensureUv } from '../../install/python/uvRelease.ts'
 import type { BackendHost } from '../apiService.ts'
 import type { GitService } from '../gitService.ts'
 import { installHijacks } from '../hijacks.ts'
+import { move } from '../installRelease.ts'
 import { downloadStep, stepsDuring, type InstallationStep } from '../recordInstallation.ts'
 import type { ComfyCheckout } from './checkout.ts'
 import { configureComfyUi, installBuiltinCustomNodes } from './configure.ts'
@@ -124,15 +125,19 @@ export async function* installComfyUi(options: ComfyInstallationOptions): AsyncG
 async function installManager({ customNodes, serviceDir, host, git, uv }: ComfyInstallationOptions): Promise<string> {
   const { log, warnUser } = host
   const folder = customNodes.resolveCustomNodeDir(MANAGER.repoName)
+  // ComfyUI leaves out what is called so.
+  const previous = `${folder}.previous.disabled`
   try {
     // Its settings are written at every start, also while it is missing.
     if (existsSync(folder) && readdirSync(folder).every((name) => name === 'config.ini')) {
       await rm(folder, { recursive: true })
     }
-    if (existsSync(folder)) await renewFiles(git, folder).catch(() => rm(folder, { recursive: true }))
+    if (existsSync(folder)) await renewFiles(git, folder).catch(() => move(folder, previous))
     if (!(await customNodes.downloadCustomNode(MANAGER, uv.signal))) throw new Error('it could not be downloaded')
+    await rm(previous, { recursive: true, force: true })
     return 'ComfyUI Manager installation complete'
   } catch (error) {
+    if (!existsSync(folder) && existsSync(previous)) await move(previous, folder)
     uv.signal?.throwIfAborted()
     log.warn(`Failed to install ComfyUI Manager: ${error}. Continuing setup.`, SOURCE)
     warnUser(
