@@ -5,11 +5,12 @@
  * What may surprise: git looks for a repository in the folders above as well. Nothing that changes files ever runs before
  * the folder has proved to be a repository of its own.
  */
-import { existsSync } from 'node:fs'
+import { existsSync, readlinkSync } from 'node:fs'
 import { lstat, readdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
+import { canWrite } from '../../../kernel/resources/resourcesRoot.ts'
 import type { Log } from '../../../observability/log.ts'
 import type { GitService } from '../gitService.ts'
 import { move } from '../installRelease.ts'
@@ -39,8 +40,9 @@ const PATCHED = join('comfy', 'model_management.py')
 export type ComfyCheckout = ReturnType<typeof createCheckout>
 
 export function createCheckout({ folder, remoteUrl, git, log, removeFolder, signal }: CheckoutOptions) {
-  const previous = `${folder}.previous`
-  const unfinished = `${folder}.unfinished`
+  const place = placeOf(folder)
+  const previous = `${place}.previous`
+  const unfinished = `${place}.unfinished`
   const gitRun = (...args: string[]) => git.run(['-C', folder, ...args], folder, signal)
   /** Whoever stops an update waits for it: cut off, git leaves half of each version and a lock on its own files. */
   const gitWrite = (...args: string[]) => git.run(['-C', folder, ...args], folder)
@@ -123,15 +125,15 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       await removeFolder(unfinished)
       throw error
     }
-    await move(folder, previous)
-    await move(unfinished, folder)
+    await move(place, previous)
+    await move(unfinished, place)
     const moved: [from: string, to: string][] = []
     try {
       await takeOver(moved)
     } catch (error) {
       for (const [from, to] of moved.toReversed()) await move(to, from)
-      await removeFolder(folder)
-      await move(previous, folder)
+      await removeFolder(place)
+      await move(previous, place)
       throw error
     }
   }
@@ -145,7 +147,7 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
   /** An earlier replacement that was cut off. People may have put models into the new folder since, so it always stays. */
   async function finishInterrupted() {
     if (existsSync(folder)) await takeOver()
-    else await move(previous, folder)
+    else await move(previous, place)
   }
 
   return {
@@ -197,6 +199,16 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       }
       await rmdir(folder).catch(() => log.info(`${folder} keeps what the user has put there`, SOURCE))
     },
+  }
+}
+
+/** Where a folder really lies: beside a link to another disk is no place from which anything could be moved there. */
+function placeOf(folder: string): string {
+  try {
+    const place = resolve(dirname(folder), readlinkSync(folder))
+    return canWrite(dirname(place)) ? place : folder
+  } catch {
+    return folder
   }
 }
 

@@ -333,6 +333,20 @@ test('an installation that has moved to another disk, with a link in its place, 
   expect([git(comfy, 'describe', '--tags'), read('notes.txt')]).toEqual(['v0.16.0', 'mine'])
 })
 
+test('a ComfyUI that has moved to another disk, with a link in its place, is installed there again', async () => {
+  const service = await createService()
+  await install(service)
+  const disk = join(temporaryFolder(), 'big')
+  renameSync(comfy, disk)
+  symlinkSync(disk, comfy)
+  writeTree(disk, { 'models/checkpoints/mine.safetensors': 'a checkpoint' })
+  for (const change of [() => service.uninstall(), () => install(service), () => install(service, 'v0.16.0')]) {
+    await change()
+    expect([realpathSync(comfy), read('models', 'checkpoints', 'mine.safetensors')]).toEqual([disk, 'a checkpoint'])
+  }
+  expect(git(disk, 'describe', '--tags')).toBe('v0.16.0')
+})
+
 test.each([
   ['the packages of every node', /pip install.*(?:one|two).requirements/],
   ['its Manager', /clone.*ComfyUI-Manager/],
