@@ -29,8 +29,10 @@ interface CheckoutOptions {
 const SOURCE = 'comfyui-backend'
 /** What the user and the custom nodes have in a folder that is replaced. Packages that nodes have added stand in no list. */
 const KEPT = ['user', 'input', 'output', 'models', 'custom_nodes', '.venv']
-/** What outlasts ComfyUI, beside workflows. */
+/** What outlasts ComfyUI, beside what people have made in its page. */
 const USERS_FILES = ['models', 'input', 'output']
+/** Where the page keeps that, below the folder of each of its users. */
+const MADE_IN_PAGE = ['workflows', 'subgraphs', 'comfy.templates.json']
 
 /** They stand in place of the checkout's: the packages are installed by them. */
 const OURS = ['pyproject.toml', 'uv.lock']
@@ -192,8 +194,8 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       const shipped = new Set(listed.split('\0').map((path) => join(folder, path)))
       for (const name of USERS_FILES)
         await removeFilesBelow(join(folder, name), (file) => !shipped.has(file), removeFolder)
-      const isWorkflow = (file: string) => relative(join(folder, 'user'), file).split(sep)[1] === 'workflows'
-      await removeFilesBelow(join(folder, 'user'), isWorkflow, removeFolder)
+      const isMadeInPage = (file: string) => MADE_IN_PAGE.includes(relative(join(folder, 'user'), file).split(sep)[1]!)
+      await removeFilesBelow(join(folder, 'user'), isMadeInPage, removeFolder)
       for (const name of await readdir(folder)) {
         if (![...USERS_FILES, 'user'].includes(name)) await removeFolder(join(folder, name))
       }

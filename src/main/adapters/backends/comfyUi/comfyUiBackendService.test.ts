@@ -289,6 +289,8 @@ test('models, pictures and workflows of the user outlast an update, a removal an
     'models/loras/faces/me.safetensors': 'a LoRA',
     'input/me.png': 'a photo',
     'user/default/workflows/mine.json': '{}',
+    'user/default/subgraphs/my blueprint.json': '{}',
+    'user/default/comfy.templates.json': '[]',
   }
   writeTree(comfy, own)
   expect(await install(service, 'v0.17.0')).toMatchObject({ status: 'success' })
