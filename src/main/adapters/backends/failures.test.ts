@@ -85,12 +85,12 @@ test.each([
   expect(lastWords(output.failureDetails('It was refused.'))).toBe(reason)
 })
 
-test('only what went wrong counts as an error in the log, whichever output a server writes to', async () => {
+test.each(['stdout', 'stderr'])('only what went wrong counts as an error in the log, also on %s', async (stream) => {
   const seen: string[] = []
   const note = (level: string) => (text: string) => void seen.push(`${level}: ${text}`)
   const log = { info: note('info'), warn: note('warn'), error: note('error') }
   for (const line of ['Volume Decoding:  47%', 'WARNING: old driver', 'RuntimeError: no driver']) {
-    const child = spawn(process.execPath, ['-e', 'process.stderr.write(process.argv[1])', line])
+    const child = spawn(process.execPath, ['-e', `process.${stream}.write(process.argv[1])`, line])
     new StartupOutput('server', log).follow(child)
     await once(child, 'close')
   }

@@ -31,7 +31,7 @@ export class StartupOutput {
     this.#child = child
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       this.#capture('stdout', text)
-      const level = text.startsWith('INFO') ? 'info' : text.startsWith('WARN') ? 'warn' : 'error'
+      const level = text.startsWith('INFO') ? 'info' : text.startsWith('WARN') ? 'warn' : levelOf(text)
       this.#log[level](text, this.#name)
     })
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
@@ -73,7 +73,7 @@ export class StartupOutput {
   }
 }
 
-/** Some servers write everything to their error output, also that all is well. */
+/** Some servers write everything to their error output, also that all is well, and their plug-ins print what they like. */
 function levelOf(text: string): 'info' | 'warn' | 'error' {
   if (/error|exception|traceback|critical|fatal|failed/i.test(text)) return 'error'
   return /warn/i.test(text) ? 'warn' : 'info'
