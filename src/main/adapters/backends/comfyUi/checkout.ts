@@ -14,6 +14,7 @@ import { canWrite } from '../../../kernel/resources/resourcesRoot.ts'
 import type { Log } from '../../../observability/log.ts'
 import type { GitService } from '../gitService.ts'
 import { move } from '../installRelease.ts'
+import { MODEL_PATHS_FILE } from './modelFolders.ts'
 import { renewFiles } from './renewFiles.ts'
 import { linksAt, removeFilesBelow, restoreLinks } from './usersFiles.ts'
 
@@ -28,7 +29,7 @@ interface CheckoutOptions {
 
 const SOURCE = 'comfyui-backend'
 /** What the user and the custom nodes have in a folder that is replaced. Packages that nodes have added stand in no list. */
-const KEPT = ['user', 'input', 'output', 'models', 'custom_nodes', '.venv']
+const KEPT = ['user', 'input', 'output', 'models', MODEL_PATHS_FILE, 'custom_nodes', '.venv']
 /** What outlasts ComfyUI, beside what people have made in its page. */
 const USERS_FILES = ['models', 'input', 'output']
 /** Where the page keeps that, below the folder of each of its users. */

@@ -192,6 +192,7 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
   await install(service)
   writeTree(comfy, { 'user/default/workflows/mine.json': '{}', 'custom_nodes/own/__init__.py': '', '.venv/extra': '' })
   writeTree(comfy, { 'custom_nodes/own/requirements.txt': 'diffusers' })
+  appendFileSync(file('extra_model_paths.yaml'), 'shared:\n  loras: /disk/loras\n')
   expect(await install(service, 'v9.9.9')).toMatchObject({
     status: 'failed',
     debugMessage: expect.stringContaining('ComfyUI has no version "v9.9.9"'),
@@ -219,6 +220,7 @@ test('an update that fails costs nothing, one that succeeds keeps what is the us
     expect.arrayContaining([file('requirements.txt'), file('custom_nodes', 'own', 'requirements.txt')]),
   )
   expect(read('pyproject.toml')).toContain('version = "0.16.0"')
+  expect(read('extra_model_paths.yaml')).toContain('shared:\n')
   expect(await service.serviceIsSetUp()).toBe(true)
 })
 

@@ -45,6 +45,20 @@ test('ComfyUI finds the models beside it', () => {
   )
 })
 
+test('models that people share with other programs are found after an update, too', async () => {
+  const theirs = 'other_program:\n  base_path: D:\\Models\n  checkpoints: |\n    a\n\n    b\nthird:\n  loras: /l\n'
+  const file = 'extra_model_paths.yaml'
+  const folder = writeTree(temporaryFolder(), { [file]: `# mine\n${theirs}zmbx:\n  base_path: of an older release` })
+  for (const release of ['next', 'one after']) {
+    await configureComfyUi(folder, 'cpu', log, async () => {})
+    expect([release, readTree(folder)[file]]).toEqual([release, extraModelPaths() + theirs])
+  }
+  // As a power cut leaves it.
+  writeTree(folder, { [file]: '\0'.repeat(100) })
+  await configureComfyUi(folder, 'cpu', log, async () => {})
+  expect(readTree(folder)[file]).toBe(extraModelPaths())
+})
+
 test('only a version that wants the shim gets it, and another build loses it', async () => {
   const marker = 'from comfy.model_management import get_model'
   const folder = writeTree(temporaryFolder(), { 'comfy/model_management.py': `import torch\n  ${marker}\nend\n` })

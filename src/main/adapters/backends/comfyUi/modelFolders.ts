@@ -30,12 +30,22 @@ const MODEL_FOLDERS: Record<string, string[]> = {
   inpaint: ['inpaint'],
 }
 
-/** Relative, so that the whole installation can be moved. */
-export function extraModelPaths(): string {
+export const MODEL_PATHS_FILE = 'extra_model_paths.yaml'
+
+/** A section of that file which isn't ours. */
+const OTHER_SECTION = /^(?!zmbx:)\w[\w .-]*:[^\n]*\n(?:[ \t][^\n]*\n|\r?\n)*/gm
+
+/**
+ * Relative, so that the whole installation can be moved. Behind it stands what people have added to the file before, for
+ * models that they share with other programs.
+ */
+export function extraModelPaths(before = ''): string {
   const kinds = Object.entries(MODEL_FOLDERS).map(([kind, folders]) =>
     folders.length === 1
       ? `  ${kind}: ${folders[0]}`
       : [`  ${kind}: |`, ...folders.map((name) => `    ${name}`)].join('\n'),
   )
-  return ['zmbx:', `  base_path: ${['..', 'models', 'ComfyUI'].join(sep)}`, ...kinds, ''].join('\n')
+  const own = ['zmbx:', `  base_path: ${['..', 'models', 'ComfyUI'].join(sep)}`, ...kinds, ''].join('\n')
+  const others = `${before}\n`.match(OTHER_SECTION) ?? []
+  return [own, ...others.map((section) => `${section.trimEnd()}\n`)].join('')
 }
