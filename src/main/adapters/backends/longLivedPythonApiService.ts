@@ -201,10 +201,12 @@ export abstract class LongLivedPythonApiService implements ApiService {
         throw new Error(`Server ${name} failed to boot - health check timeout or early process exit`)
       }
       await this.assertStartedWell()
+      this.isSetUp = true
+      // It may have got ahead of the first look at what is installed.
+      if (!this.cachedInstalledVersion) await this.updateCachedVersion()
       cancelled.throwIfAborted()
       if (hasEnded(child)) throw new Error(`Server ${name} ended right after its start`)
       this.currentStatus = 'running'
-      this.isSetUp = true
       this.clearLastStartupError()
       this.#info(`started server ${this.name} on ${this.baseUrl}`)
       child.once('exit', (code, signal) => this.#onUnexpectedExit(child, code, signal))

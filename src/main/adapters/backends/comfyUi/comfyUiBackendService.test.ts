@@ -432,6 +432,11 @@ test('what is installed tells its version after the next start of the applicatio
   await install(await createService())
   host.published.length = 0
   expect((await createService()).get_info().installedVersion).toEqual({ version: 'v0.17.0' })
+  // Also where its start gets ahead of the first look at what is installed.
+  const service = new ComfyUiBackendService(await findFreePort(49000, 49999), host)
+  onTestFinished(async () => void (await service.stop()))
+  expect(await service.start()).toBe('running')
+  expect(service.get_info().installedVersion).toEqual({ version: 'v0.17.0' })
 })
 
 test.each(['--upload-pack=touch', '../evil', 'a b;c'])(
