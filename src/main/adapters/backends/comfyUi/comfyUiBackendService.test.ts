@@ -491,6 +491,17 @@ test('a GPU that PyTorch does not see leaves ComfyUI on the CPU', async () => {
   expect(service.devices.filter(({ selected }) => selected)).toHaveLength(1)
 })
 
+test('a start that gets ahead of the look for devices uses the graphics card, too', async () => {
+  host.settings.productMode = 'voridu'
+  await install(await createService())
+  const service = await createService()
+  vi.stubEnv('FAKE_TORCH_DEVICES', '0|VORIDU A|\n1|VORIDU B|')
+  host.settings.lastSelectedDevicePerBackend = { 'comfyui-backend': '1' }
+  await service.start()
+  const selected = service.devices.find((device) => device.selected)
+  expect([service.comfyUiVariantName, selected?.name]).toEqual(['cuda', 'VORIDU B'])
+})
+
 test('a half-deleted folder is not installed, and is removed as a whole', async () => {
   mkdirSync(comfy)
   const service = await createService()

@@ -67,7 +67,7 @@ const PROJECT = BACKENDS['comfyui-backend'].folder
 const ANY_DEVICE: InferenceDevice[] = [{ id: '*', name: 'Auto select device', selected: true }]
 const ONLY_CPU: InferenceDevice[] = [{ id: '*', name: 'CPU', selected: true }]
 /** A cold start of PyTorch may build the caches of the GPU's runtime first. */
-const XPU_PROBE_TIMEOUT_MS = 120_000
+const PROBE_TIMEOUT_MS = 120_000
 
 const thisMachine: VariantMachine = { platform: process.platform, hasGpuRuntime: linuxHasNullvaneRuntime }
 
@@ -89,6 +89,8 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   /** What the last clear answer of a probe was; a failed probe proves nothing. */
   #usableXpuConfirmed: boolean | undefined
   #xpuProbe: Promise<void> | undefined
+  /** Until it has ended nobody knows the user's device, nor which kind of GPU there is. */
+  #detection: Promise<void> | undefined
   #loopbackToken = makeServerKey(this.port)
   #userParameters = COMFYUI_DEFAULT_PARAMETERS
   #presetParameters: string[] = []
@@ -262,7 +264,12 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
 
   /* Devices */
 
-  async detectDevices(): Promise<void> {
+  detectDevices(): Promise<void> {
+    this.#detection = this.#listDevices()
+    return this.#detection
+  }
+
+  async #listDevices(): Promise<void> {
     this.#variant = this.#effectiveVariant
     if (!this.isSetUp && !existsSync(this.venvPythonPath)) this.devices = ANY_DEVICE
     else if (this.#variant === 'xpu') return this.#probeXpu()
@@ -284,7 +291,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   }
 
   async #runXpuProbe(): Promise<void> {
-    const answer = await this.#probe(XPU_PROBE, XPU_PROBE_TIMEOUT_MS).catch((error) => {
+    const answer = await this.#probe(XPU_PROBE).catch((error) => {
       this.host.log.warn(`XPU probe failed: ${error}`, this.name)
     })
     if (answer?.devices.length) {
@@ -302,9 +309,9 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     }
   }
 
-  async #probe(code: string, timeoutMs?: number) {
-    const env = this.#launchEnvironment()
-    return parseProbe(await spawnProcessAsync(this.venvPythonPath, ['-c', code], { env, timeoutMs }))
+  async #probe(code: string) {
+    const options = { env: this.#launchEnvironment(), timeoutMs: PROBE_TIMEOUT_MS }
+    return parseProbe(await spawnProcessAsync(this.venvPythonPath, ['-c', code], options))
   }
 
   async #withChosenDevice(devices: ProbedDevice[]): Promise<InferenceDevice[]> {
@@ -376,6 +383,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
       await rm(join(userFolder, file), { force: true }).catch((error) => this.#info(`${file} stays: ${error}`))
     }
     await configureComfyUiManagerSecurityLevel(this.serviceDir, this.host.log, userFolder)
+    await (this.#detection ?? this.detectDevices())
     if (this.#variant === 'xpu' && !this.#usableXpuConfirmed) await this.#probeXpu()
     if (this.#variant !== 'xpu') await removeShim(this.serviceDir).catch(() => undefined)
   }
