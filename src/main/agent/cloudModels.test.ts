@@ -151,6 +151,8 @@ test.each<[what: string, summary: Parameters<typeof startSmall>[0]]>([
 test('a conversation that one long prompt fills is not summarised in vain after each further one', async () => {
   const { ask, bodies } = await startSmall(['They spoke of words.', 'stop'])
   for (const prompt of ['word '.repeat(3600), 'And?', 'And then?']) await ask(prompt, { contextWindow: SIZE })
+  // As after a restart: nothing is known yet of how much the instructions take.
+  await ask('And now?', { contextWindow: SIZE, supportsVision: false })
   expect(bodies().filter(({ tools }) => !tools)).toEqual([])
 })
 

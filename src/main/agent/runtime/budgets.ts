@@ -54,7 +54,8 @@ export function compactionSettings(window: number, { measure, messages, estimate
     hasStep ||= isSent && message.role !== 'toolResult'
     if (kept >= room && hasStep) break
   }
-  const makesRoom = measure.fixed() + kept < most - reserveTokens / 4
+  // After a restart only the next answer tells how much the instructions and the tools take.
+  const makesRoom = measure.fixed() > 0 && measure.fixed() + kept < most - reserveTokens / 4
   // Without a reserve, only a refusal starts it.
   return { enabled: true, reserveTokens: makesRoom || measure.isFull() ? reserveTokens : 0, keepRecentTokens }
 }
