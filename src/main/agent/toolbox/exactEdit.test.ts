@@ -1,6 +1,6 @@
-import { truncateSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { applyEdits, editedFile } from './exactEdit.ts'
 
@@ -54,14 +54,24 @@ test('a letter that the file can’t hold is refused', () => {
   expect(() => edit(Buffer.from(table, 'latin1'), 'Meier', '鈴木')).toThrow('lacks a letter of the new text')
 })
 
-test('a file too large for the memory that is free is refused, with a way out', async () => {
+test.each([
+  ['in UTF-8', 'one', 2e8],
+  ['in an older encoding, which takes more', Buffer.from('Müller', 'latin1'), 5e8],
+])('a file too large for the memory that is free is refused, with a way out: %s', async (_, text, free) => {
   const root = temporaryFolder()
-  writeFileSync(join(root, 'table.csv'), '')
-  truncateSync(join(root, 'table.csv'), 1e8)
-  vi.spyOn(process, 'availableMemory').mockReturnValueOnce(10)
+  writeFileSync(join(root, 'table.csv'), Buffer.concat([Buffer.alloc(1e8, ' '), Buffer.from(text as string)]))
+  const memory = vi.spyOn(process, 'availableMemory').mockReturnValue(free)
+  onTestFinished(() => memory.mockRestore())
   const edits = [{ oldText: 'one', newText: 'two' }]
-  const refused = editedFile({ root, path: 'table.csv', name: 'table.csv', edits })
-  await expect(refused).rejects.toThrow(/too large.*a command such as sed/)
+  const refused = editedFile({ root, path: 'table.csv', name: 'table.csv', edits, wayOut: 'Use sed.' })
+  await expect(refused).rejects.toThrow(/too large.*Use sed/)
+})
+
+test('what is not there is looked for in little memory, also among millions of short lines', () => {
+  const text = Buffer.alloc(36e6, 'a\r\n')
+  const before = process.resourceUsage().maxRSS
+  expect(() => edit(text, 'b', 'c')).toThrow('Could not find')
+  expect(process.resourceUsage().maxRSS - before).toBeLessThan(200_000)
 })
 
 test('bytes that are no text stay as they are', () => {

@@ -3,7 +3,7 @@
  * characters of whatever encoding. Models forget about line ends, blanks at the end of a line and the form of quotation
  * marks, so when a text isn't there as written, these are overlooked, but only to find the place.
  */
-import { constants } from 'node:buffer'
+import { constants, isUtf8 } from 'node:buffer'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { encodeText, encodingOf } from '../../kernel/files/decodeText.ts'
@@ -51,9 +51,12 @@ const LINE_ENDS = /\r(?=\n)/g
 /** Blanks at the ends of lines, each row of them looked at once, then the UTF-8 bytes of quotation marks, dashes and special blanks. */
 const LOOKALIKES =
   /\r(?=\n)|(?<![ \t])[ \t]+(?=\r?\n|$)|\xe2\x80[\x98-\x9b]|\xe2\x80[\x9c-\x9f]|\xe2\x80[\x90-\x95]|\xe2\x88\x92|\xc2\xa0|\xe2\x80[\x82-\x8a\xaf]|\xe3\x80\x80/g
+const CARRIAGE_RETURN = 13
+/** Bytes. What is overlooked in short lines takes many times the memory of its file. */
+const LARGEST_OVERLOOKED = 32 * 1024 * 1024
 const CONTEXT_LINES = 4
-/** What an edit takes of the memory, in sizes of its file. */
-const MEMORY_TAKEN = 4
+/** What an edit takes of the memory, in sizes of its file: all of one that isn't UTF-8 is written anew twice. */
+const MEMORY_TAKEN = { utf8: 3, others: 9 }
 /** Two changes at the ends of a large file would write all of it into the transcript, with each edit anew. */
 const MOST_LINES = 500
 
@@ -61,19 +64,24 @@ export interface FileEdits extends FilePlace {
   edits: Edit[]
   /** As the agent calls the file. */
   name: string
+  /** What it can do with one that is too large. */
+  wayOut: string
 }
 
 /** The new content; nothing is written yet. */
-export function editedFile({ edits, name, ...place }: FileEdits): Promise<EditedFile> {
+export function editedFile({ edits, name, wayOut, ...place }: FileEdits): Promise<EditedFile> {
   return reportingHostDenials('edit', name, place.root, async () => {
     const kind = kindInside(place)
     if (!kind?.isFile()) throw notRegular(name)
-    if (kind.size > constants.MAX_STRING_LENGTH || !fitsMemory(kind.size, MEMORY_TAKEN)) {
-      throw new Error(
-        `${name} is too large to be edited at once (${Math.round(kind.size / 1024 / 1024)} MB). Look at parts of it with read or grep, and change it with a command such as sed.`,
-      )
+    const assertFits = (memoryTaken: number) => {
+      if (kind.size <= constants.MAX_STRING_LENGTH && fitsMemory(kind.size, memoryTaken)) return
+      const size = Math.round(kind.size / 1024 / 1024)
+      throw new Error(`${name} is too large for the memory that is free (${size} MB). ${wayOut}`)
     }
-    return applyEdits(readFileSync(join(place.root, place.path)), edits, name)
+    assertFits(MEMORY_TAKEN.utf8)
+    const bytes = readFileSync(join(place.root, place.path))
+    if (!isUtf8(bytes)) assertFits(MEMORY_TAKEN.others)
+    return applyEdits(bytes, edits, name)
   })
 }
 
@@ -90,10 +98,9 @@ export function applyEdits(original: Buffer, edits: Edit[], path: string): Edite
 
 function editBytes(original: Buffer, edits: Edit[], path: string): EditedFile {
   if (edits.length === 0) throw new Error(`No edits were given for ${path}.`)
-  const source = original.toString('latin1')
-  const lineEnd = /\r?\n/.exec(source)?.[0] ?? '\n'
+  const lineEnd = original[original.indexOf('\n') - 1] === CARRIAGE_RETURN ? '\r\n' : '\n'
   const places = edits
-    .map((edit, index) => find(source, edit, lineEnd, edits.length > 1 ? `edits[${index}] in ${path}` : path))
+    .map((edit, index) => find(original, edit, lineEnd, edits.length > 1 ? `edits[${index}] in ${path}` : path))
     .sort((one, other) => one.start - other.start)
   places.forEach((place, index) => {
     if (index > 0 && place.start < places[index - 1].end)
@@ -113,33 +120,37 @@ function editBytes(original: Buffer, edits: Edit[], path: string): EditedFile {
   return { bytes, ...describe(original, bytes, places[0].start, copied) }
 }
 
-function find(source: string, { oldText, newText }: Edit, lineEnd: string, where: string): Place {
+function find(original: Buffer, { oldText, newText }: Edit, lineEnd: string, where: string): Place {
   const wanted = toBytes(oldText.replaceAll('\r\n', '\n'))
   if (wanted === '') throw new Error(`oldText must not be empty (${where}).`)
   const text = toBytes(newText.replaceAll('\r\n', '\n').replaceAll('\n', lineEnd))
+  const exact = wanted.replaceAll('\n', lineEnd)
   const found =
-    findUnique(source, wanted.replaceAll('\n', lineEnd), where) ??
-    findLike(source, wanted, LINE_ENDS, where) ??
-    findLike(source, wanted, LOOKALIKES, where)
+    findUnique((from) => original.indexOf(exact, from, 'latin1'), exact.length, where) ??
+    (original.length > LARGEST_OVERLOOKED ? undefined : findOverlooking(original.toString('latin1'), wanted, where))
   if (found) return { ...found, text }
   throw new Error(
     `Could not find oldText in ${where}. Read the file again and copy the text exactly, with its blanks and line breaks.`,
   )
 }
 
-function findUnique(text: string, wanted: string, where: string): Omit<Place, 'text'> | undefined {
-  const start = text.indexOf(wanted)
+function findUnique(indexFrom: (place: number) => number, length: number, where: string) {
+  const start = indexFrom(0)
   if (start < 0) return undefined
-  if (text.includes(wanted, start + 1)) {
+  if (indexFrom(start + 1) >= 0) {
     throw new Error(`oldText stands more than once in ${where}. Give more of its surroundings, so that it is unique.`)
   }
-  return { start, end: start + wanted.length }
+  return { start, end: start + length }
+}
+
+function findOverlooking(source: string, wanted: string, where: string) {
+  return findLike(source, wanted, LINE_ENDS, where) ?? findLike(source, wanted, LOOKALIKES, where)
 }
 
 function findLike(source: string, wanted: string, overlooked: RegExp, where: string) {
   const { text, pieces } = overlook(source, overlooked)
   const target = overlook(wanted, overlooked).text
-  const place = target ? findUnique(text, target, where) : undefined
+  const place = target ? findUnique((from) => text.indexOf(target, from), target.length, where) : undefined
   return place && { start: sourceOf(pieces, place.start).start, end: sourceOf(pieces, place.end - 1).end }
 }
 

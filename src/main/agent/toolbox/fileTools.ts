@@ -45,6 +45,8 @@ export interface Workspace {
   makeFolder(path: string): Promise<void>
   /** Commands begin in the workspace. */
   runCommand(command: string, options: CommandOptions): Promise<CommandResult>
+  /** For the agent, of a file that is too large to be edited. */
+  wayAroundEdit: string
   /** In seconds, for a command that names no limit of its own: everybody else waits for it. */
   commandLimit: number
   /** Gives absolute paths. */
@@ -181,7 +183,11 @@ async function editFile(
   return runtime.withFileMutationQueue(file, async () => {
     await workspace.assertEditable(file)
     const place = workspace.placeOf(file)
-    const { bytes, ...changes } = await heavy.run('editedFile', { ...place, edits, name: path }, signal)
+    const { bytes, ...changes } = await heavy.run(
+      'editedFile',
+      { ...place, edits, name: path, wayOut: workspace.wayAroundEdit },
+      signal,
+    )
     await workspace.write(file, bytes, 'edit')
     return textResult(`Successfully replaced ${edits.length} block(s) in ${path}.`, changes)
   })

@@ -116,6 +116,7 @@ export function createHostWorkspace(
       await assertLeadsInside(path, 'create a directory')
       await guarded('create a directory at', path, () => mkdir(path, { recursive: true }))
     },
+    wayAroundEdit: 'Look at parts of it with read or grep, and change it with a command such as sed.',
     // An installation or a build may take its time.
     commandLimit: 600,
     async runCommand(command, { onOutput, signal, timeout }) {

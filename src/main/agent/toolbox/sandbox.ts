@@ -97,6 +97,9 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
     async makeFolder(path) {
       await ask({ to: 'makeFolder', path: inWorkspace(path, 'create a directory').path })
     },
+    // Commands take more memory than an edit.
+    wayAroundEdit:
+      'Look at parts of it with read or grep. It can be changed when more memory is free: tell the user, who may close other programs.',
     commandLimit: 120,
     async runCommand(command, { signal, timeout }) {
       const call = { to: 'run', command, timeout } as const
