@@ -159,6 +159,14 @@ test.each<[what: string, prompt: string, begun?: ZmbxUiMessageChunk['type']]>([
   await world.shutdownAgentMode()
 })
 
+test('an answer that the end of the application breaks off says so', async () => {
+  const world = createAgentWorld({ server: () => server.baseUrl })
+  const running = world.run('!say Half of it is done.\n!hang')
+  await expect.poll(() => world.toldOf('turn-1').text).toBe('Half of it is done.')
+  await world.shutdownAgentMode(true)
+  expect(await running).toMatchObject({ errors: ['Zembrix was closed.'], last: 'agent-turn-done' })
+})
+
 test('neither the window nor the model gets a picture of many megabytes from a tool', async () => {
   const paper = sharp({ create: { width: 2000, height: 1500, channels: 3, background: 'white' } })
   const data = (await paper.png({ compressionLevel: 0 }).toBuffer()).toString('base64')

@@ -85,7 +85,8 @@ export function createAgentMode(deps: AgentModeDeps) {
   }
 
   /** Conversations go on after the next start. */
-  async function shutdownAgentMode() {
+  async function shutdownAgentMode(isApplicationEnding = false) {
+    for (const turn of state.turns.values()) turn.isCutOff = isApplicationEnding
     await Promise.all([...state.turns.values()].map(stop))
     await sessions.endActiveSession()
     await deps.preview.closeServer()

@@ -61,6 +61,8 @@ export interface AgentTurn {
   ended: PromiseWithResolvers<void>
   /** The session was reset or deleted: nothing of it may be kept any more. */
   retired?: boolean
+  /** The application ends, and whoever reads the answer later must see that there was more to come. */
+  isCutOff?: boolean
   live?: ActiveSession
   onEvent?(event: TranslatedEvent): void
   trace?: TurnTrace

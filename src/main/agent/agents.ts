@@ -13,6 +13,7 @@ import type { EventBus } from '../kernel/events/eventBus.ts'
 import { appDataFolder } from '../kernel/files/appDataFolder.ts'
 import { unfinishedNotesFolder } from '../kernel/files/unfinished.ts'
 import type { ZmbxMedia } from '../kernel/files/zmbxMedia.ts'
+import type { ShutdownCause } from '../kernel/lifecycle/shutdown.ts'
 import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import { createSpareTime } from '../kernel/orchestrator/spareTime.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
@@ -153,9 +154,9 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
     setNotificationConfig: notifier.setNotificationConfig,
     tellAwayUser: notifier.tellAwayUser,
     stopAutoNotifications: notifier.startAutoNotifications(),
-    /** For the application's end, and for the next visitor. */
-    async endAll() {
-      await agentMode.shutdownAgentMode()
+    /** For the application's end, which has a cause, and for the next visitor. */
+    async endAll(cause?: ShutdownCause) {
+      await agentMode.shutdownAgentMode(cause !== undefined)
       await visitor.forget()
     },
     shrinkPictures: (content: object[], signal: AbortSignal) => shrinkPicturesAside(content, workerEntry, signal),

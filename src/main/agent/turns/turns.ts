@@ -88,6 +88,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
     try {
       const reply = await run(turn, prompt, config, translator)
       if (!isStopped(turn)) end = { sessionId, turnId, outcome: 'completed', ...(reply !== undefined && { reply }) }
+      else if (turn.isCutOff) translator.fail(ENGLISH['answer/app-closed'], { code: 'answer/app-closed' })
       return { success: true }
     } catch (error) {
       const text = extractMessage(error)
