@@ -196,7 +196,11 @@ test('what an agent has done is stored while it works, as an answer that broke o
   await settled()
   const id = agent.openSessionId
   const stored = () => engine.records.get(id)?.messages
-  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' }, text('Sor'))
+  engine.say(id, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' })
+  await settled()
+  // Also of an answer that has just begun: nobody may take its prompt for one that never ran.
+  expect(stored()).toHaveLength(2)
+  engine.say(id, text('Sor'))
   await settled()
   vi.advanceTimersByTime(5000)
   expect(stored()).toMatchObject([

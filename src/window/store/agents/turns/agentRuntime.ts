@@ -4,7 +4,7 @@
  * first; either way it ends once, with `onEnded`.
  */
 import type { ChatTransport } from 'ai'
-import { ref, shallowReactive, shallowRef } from 'vue'
+import { ref, shallowReactive, shallowRef, watch } from 'vue'
 import { abortable } from '../../../../common/lib/abortable.ts'
 import { createCancellation, extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { AgentModeTurnConfig } from '../../../../common/types/agent.ts'
@@ -160,13 +160,20 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
     isStopped.value = false
     failure = undefined
     let kept = thread.messages.at(-1)
-    const keeping = setInterval(() => {
+    const keep = () => {
       const newest = thread.messages.at(-1)
       if (newest !== kept) hooks.onProgress()
       kept = newest
-    }, KEPT_EVERY_MS)
+    }
+    const keeping = setInterval(keep, KEPT_EVERY_MS)
+    // At once when it begins: a prompt without an answer is taken for one that never ran.
+    const unwatch = watch(
+      () => thread.view.newest?.role === 'assistant',
+      (hasBegun) => hasBegun && keep(),
+    )
     const ended = carryOut(begin, control.signal, before).then((outcome) => {
       clearInterval(keeping)
+      unwatch()
       running = undefined
       turnState.value = queuePosition.value = pauseReason.value = undefined
       toolProgress.clear()
