@@ -189,7 +189,7 @@ test('an answer that ended while the window reloaded is taken over and stored', 
 })
 
 test('what an agent has done is stored while it works, as an answer that broke off', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const { agent, engine } = await openAgentWindow()
   void agent.generate('Sort')
@@ -212,6 +212,30 @@ test('what an agent has done is stored while it works, as an answer that broke o
   await settled()
   expect(stored()?.[1]).toMatchObject({ parts: [{ text: 'Sorted.' }] })
   expect(stored()?.[1]).not.toHaveProperty('metadata.failure')
+})
+
+test('a session that takes its time to store is stored less often while it works', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => {
+    clock.mockRestore()
+    vi.useRealTimers()
+  })
+  const answers = { 'agentMode:saveSession': () => ((now += 200), { success: true as const }) }
+  const { agent, engine, host } = await openAgentWindow({ answers })
+  void agent.generate('Sort')
+  await settled()
+  engine.say(agent.openSessionId, { type: 'start', messageId: 'a' }, { type: 'text-start', id: 'text' })
+  await settled()
+  const before = host.callsOf('agentMode:saveSession').length
+  for (let second = 0; second < 60; second += 4) {
+    engine.say(agent.openSessionId, text('word '))
+    await settled()
+    now += 4000
+    vi.advanceTimersByTime(4000)
+  }
+  expect(host.callsOf('agentMode:saveSession').length - before).toBe(3)
 })
 
 test('a failure without a word is stored with its session, and a reloaded window has nothing to tell again', async () => {

@@ -21,6 +21,10 @@ import { createChatThread } from '../../chat/turns/chatThread.ts'
 export type TurnOutcome = { kind: 'completed' } | { kind: 'error'; message: string } | { kind: 'stopped' }
 
 const KEPT_EVERY_MS = 4000
+/**
+ * Times what storing has taken: each time the whole session is written, and after some hours of work that is tens of megabytes.
+ */
+const REST = 100
 
 interface AgentRuntimeHooks {
   /** Frozen with the send: what is changed later counts for the next turn. */
@@ -160,10 +164,15 @@ export function createAgentRuntime(sessionId: string, messages: readonly ZmbxUiM
     isStopped.value = false
     failure = undefined
     let kept = thread.messages.at(-1)
+    let restsUntil = 0
     const keep = () => {
       const newest = thread.messages.at(-1)
-      if (newest !== kept) hooks.onProgress()
+      const startedAt = performance.now()
+      if (newest === kept || startedAt < restsUntil) return
+      hooks.onProgress()
       kept = newest
+      const endedAt = performance.now()
+      restsUntil = endedAt + (endedAt - startedAt) * REST
     }
     const keeping = setInterval(keep, KEPT_EVERY_MS)
     // At once when it begins: a prompt without an answer is taken for one that never ran.
