@@ -32,9 +32,11 @@ export const homeAgentRows = {
       member: 'homeAgent.channel.clearConfig',
     }),
   ),
-  'channel:savePrefs': withOptions(
-    invoke<[kind: ChannelKind, prefs: Partial<ChannelPrefsFlags>], IpcMutationResult>(),
-    { owner: 'homeAgent', member: 'homeAgent.channel.savePrefs' },
+  'channel:savePrefs': lockable(
+    withOptions(invoke<[kind: ChannelKind, prefs: Partial<ChannelPrefsFlags>], IpcMutationResult>(), {
+      owner: 'homeAgent',
+      member: 'homeAgent.channel.savePrefs',
+    }),
   ),
   'channel:loadPrefs': withOptions(invoke<[kind: ChannelKind], ChannelPrefsFlags | null>(), {
     owner: 'homeAgent',

@@ -34,6 +34,7 @@ test.each<[what: string, channel: ChannelName, isForVisitors: boolean]>([
   ['the machine’s settings', 'updateLocalSettings', false],
   ['the owner’s keys', 'cloudProvider:saveKey', false],
   ['the owner’s models', 'deleteModelPath', false],
+  ['whether the owner’s phone is answered', 'channel:savePrefs', false],
   ['what needs no question any more', 'permissions:grant', false],
   ['the browser’s tools', 'openDevTools', false],
   ['a tool server of the owner', 'mcp:startServer', true],
