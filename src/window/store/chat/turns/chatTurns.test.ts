@@ -533,6 +533,28 @@ test.each(['stopped', 'failed'])('an answer comes back when the new one is %s be
   expect([talk(turns.messages), talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([kept, kept])
 })
 
+test('a model that is stopped in a pause after its last thought has thought until then', async () => {
+  const { turns, engine, key } = await openChat()
+  const turn = turns.generate('One')
+  await flushPromises()
+  const providerMetadata = { zmbx: { reasoningStarted: 1000, reasoningFinished: 1001 } }
+  engine.say(
+    key,
+    answerChunks('turn1')[0]!,
+    { type: 'reasoning-start', id: 'thought' },
+    { type: 'reasoning-delta', id: 'thought', delta: 'Hm.', providerMetadata },
+  )
+  await flushPromises()
+  const now = vi.spyOn(Date, 'now').mockReturnValue(4800)
+  turns.stop()
+  engine.end(key)
+  await turn
+  now.mockRestore()
+  expect(turns.messages!.at(-1)!.parts.at(-1)).toMatchObject({
+    providerMetadata: { zmbx: { reasoningStarted: 1000, reasoningFinished: 4800 } },
+  })
+})
+
 test("a failure is told in the user's language, above the prompt and in passing", async () => {
   const { turns, engine, key, reports } = await openChat()
   showLanguage({ CHAT_FAILED_NO_ANSWER: 'Nichts.' })

@@ -9,7 +9,7 @@ import { createCancellation, isCancellation } from '../../../../common/lib/appEr
 import { saysSomething } from '../../../../common/lib/chat/messageHistory.ts'
 import { repairMessages } from '../../../../common/lib/chat/messageRepair.ts'
 import type { AppError } from '../../../../common/types/errors.ts'
-import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
+import type { ZmbxUiMessage, ZmbxUiMessagePart } from '../../../../common/types/message.ts'
 import { createKernelChatTransport } from '../../../lib/chat/chatTransport.ts'
 import { useActivities } from '../../activities.ts'
 import { useConfirmations } from '../../confirmations.ts'
@@ -169,8 +169,9 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
     const isEmpty = last?.role === 'assistant' && !saysSomething(last)
     const messages = repairMessages(thread.messages.slice(0, isEmpty ? -1 : undefined))
     const answer = messages.at(-1)
-    if (ragSource && answer?.role === 'assistant' && answer.metadata) {
-      messages[messages.length - 1] = { ...answer, metadata: { ...answer.metadata, ragSource } }
+    if (answer?.role === 'assistant') {
+      const source = ragSource && answer.metadata && { metadata: { ...answer.metadata, ragSource } }
+      messages[messages.length - 1] = { ...answer, ...source, parts: answer.parts.map(endThought) }
     }
     ragSource = null
     thread.messages = messages
@@ -261,4 +262,11 @@ export function createOpenChat(key: string, mainTurns: ReturnType<typeof followM
       scope.stop()
     },
   }
+}
+
+/** Of a thought that was stopped nobody hears the end. It lasted until now, as whoever watched has seen. */
+function endThought(part: ZmbxUiMessagePart): ZmbxUiMessagePart {
+  if (part.type !== 'reasoning' || part.state !== 'streaming' || !part.providerMetadata?.zmbx) return part
+  const zmbx = { ...part.providerMetadata.zmbx, reasoningFinished: Date.now() }
+  return { ...part, state: 'done', providerMetadata: { ...part.providerMetadata, zmbx } }
 }
