@@ -76,4 +76,6 @@ test.each([
   expect(bar.get('button').text()).toBe(text)
   expect(bar.get('button').attributes('disabled') === undefined).toBe(text !== 'Off')
   expect(bar.get('.home-agent').attributes('data-tip')).toContain(tip)
+  const gear = bar.get('[aria-label="Revisit Home Agent setup"]').attributes()
+  expect(gear['data-tip']).toContain(gear.disabled === undefined ? 'Revisit' : tip)
 })
