@@ -182,14 +182,14 @@ test.each<[string, behaviour: Parameters<typeof uv.behave>[0], more: object, sta
   expect(uv.calls()[before + 2]).toMatchObject(more)
 })
 
-test.skipIf(process.platform === 'win32')(
-  'a server of npx takes what is on the disk, and has patience only for what isn’t',
-  async () => {
+test.skipIf(process.platform === 'win32').each(['ECONNRESET', 'E429', 'E503'])(
+  'a server of npx takes what is on the disk, and has patience only for what isn’t: %s',
+  async (refusal) => {
     const npx = join(temporaryFolder(), 'npx')
     const starts = `${npx}.txt`
     const serverOf = (isThere: boolean) => `#!/bin/sh
       echo "$*" >> ${starts}
-      ${isThere} || [ "$1" = -y ] || { echo 'npm error code ECONNRESET' >&2; exit 1; }
+      ${isThere} || [ "$1" = -y ] || { echo 'npm error code ${refusal}' >&2; exit 1; }
       exec ${process.execPath} ${misbehaving}`
     servers.npx = { command: npx, args: ['-y', 'files-mcp'] }
     for (const isThere of [false, true]) {

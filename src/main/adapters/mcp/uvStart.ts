@@ -50,10 +50,10 @@ const SECOND_STARTS: SecondStart[] = [
     words: /No module named 'mcp\.|cannot import name .+ from 'mcp\b|'(?:Server|FastMCP)' object has no attribute/,
     args: ['--with', 'mcp<2'],
   },
-  // Now with its own patience, for what isn't on the disk yet.
+  // Now with its own patience, for what isn't on the disk yet. Registries also turn busy for a moment.
   {
     of: ['npx'],
-    words: /^npm (?:error|ERR!) code (?:E(?:CONN|NOTFOUND|TIMEDOUT|AI_AGAIN)|ERR_SOCKET_TIMEOUT)/m,
+    words: /^npm (?:error|ERR!) code (?:E(?:CONN|NOTFOUND|TIMEDOUT|AI_AGAIN|408|420|429|5\d\d)|ERR_SOCKET_TIMEOUT)/m,
     isForOnce: true,
   },
 ]
