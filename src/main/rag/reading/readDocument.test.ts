@@ -27,11 +27,15 @@ test('a text file becomes chunks that name their lines, and the hash of its byte
   })
 })
 
-test('the line of a scanning program is no text, and a document of nothing else holds none', async () => {
-  const scans = Array.from({ length: 4 }, () => ['Scanned with ScanIt'])
-  const withCover = await read(write('a.pdf', writePdf([['Annual report'], ...scans])))
+test.each<[string, lineOn: (page: number) => string, pages: number]>([
+  ['the name of a scanning program', () => 'Scanned with ScanIt', 4],
+  ['the same on a letter of one page', () => 'Gescannt mit CamScanner', 1],
+  ["the pages' numbers", (page) => `Fax 030 4711 P.00${page}/005`, 4],
+])('%s is no text, and a document of nothing else holds none', async (_, lineOn, pages) => {
+  const scans = (first: number) => Array.from({ length: pages }, (_page, index) => [lineOn(first + index)])
+  const withCover = await read(write('a.pdf', writePdf([['Annual report'], ...scans(2)])))
   expect(withCover.splitDB.map(({ pageContent }) => pageContent)).toEqual(['Annual report'])
-  await expect(read(write('b.pdf', writePdf(scans)))).rejects.toThrow('Scanned pages need text recognition first')
+  await expect(read(write('b.pdf', writePdf(scans(1))))).rejects.toThrow('Scanned pages need text recognition first')
 })
 
 test('chunks of a PDF document name their page; words that a line end divided are whole', async () => {

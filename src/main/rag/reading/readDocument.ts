@@ -17,6 +17,7 @@ const LARGEST_FILE = 500 * 1024 * 1024
 /** Some 25,000 pages. */
 const LONGEST_TEXT = 50_000_000
 const LONGEST_SCANNERS_LINE = 80
+const SCANNERS_NAME = /^scanned (?:with|by) |CamScanner|扫描全能王/i
 
 const kinds: Record<ValidFileExtension, string> = {
   txt: 'text file',
@@ -54,7 +55,8 @@ async function readBytes(filepath: string): Promise<Buffer> {
 }
 
 async function readPages(bytes: Buffer, type: ValidFileExtension): Promise<string[]> {
-  const pages = withoutScannersLine((await readRawPages(bytes, type)).map(cleanText))
+  const texts = (await readRawPages(bytes, type)).map(cleanText)
+  const pages = type === 'pdf' ? withoutScannersLine(texts) : texts
   if (pages.reduce((sum, page) => sum + page.length, 0) > LONGEST_TEXT) {
     throw new DocumentError(documentProblems.tooLarge)
   }
@@ -64,16 +66,17 @@ async function readPages(bytes: Buffer, type: ValidFileExtension): Promise<strin
   return pages
 }
 
-/** Programs that scan write one line on every page, such as their name, which would pass for the document's text. */
+/**
+ * What scans write on their pages, such as their name or the page's number, would pass for the document's text. A letter of
+ * one page tells it only by its words.
+ */
 function withoutScannersLine(pages: string[]): string[] {
-  const lines = Map.groupBy(
-    pages.map((page) => page.trim()),
-    (text) => text,
-  )
-  const [line] = [...lines.keys()].filter(
-    (text) => text && text.length < LONGEST_SCANNERS_LINE && lines.get(text)!.length > Math.max(2, pages.length / 2),
-  )
-  return line ? pages.map((page) => (page.trim() === line ? '' : page)) : pages
+  const texts = pages.map((page, index) => page.trim().replace(new RegExp(`\\b0*${index + 1}\\b`), ''))
+  const same = Map.groupBy(texts, (text) => text)
+  const isScanners = (text: string) =>
+    text.length < LONGEST_SCANNERS_LINE &&
+    (SCANNERS_NAME.test(text) || same.get(text)!.length > Math.max(2, pages.length / 2))
+  return pages.map((page, index) => (isScanners(texts[index]!) ? '' : page))
 }
 
 function cutToChunks(pages: string[], source: string, type: ValidFileExtension): DocumentChunk[] {
