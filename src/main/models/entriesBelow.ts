@@ -1,4 +1,5 @@
 import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { sep } from 'node:path'
 import { isSamePath, pathInside, realPathOf } from '../kernel/files/folderPaths.ts'
 
@@ -7,6 +8,18 @@ export interface FolderEntry {
   /** Below the folder that was asked for, with "/" on every system. */
   name: string
   entry: Dirent
+}
+
+let waking = Promise.resolve()
+
+/**
+ * The disk of a models' folder may be asleep: until it has woken up, the quick calls would hold up everybody. One folder after
+ * another, as each that waits takes one of the four threads that all other files need.
+ */
+export async function wake(folder: string | undefined): Promise<void> {
+  if (!folder) return
+  waking = waking.then(async () => void (await readdir(folder).catch(() => {})))
+  await waking
 }
 
 /**

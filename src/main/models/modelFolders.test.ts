@@ -1,9 +1,12 @@
 import { readFileSync, rmSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../tests/fakes/tree.ts'
 import { PathsManager } from './modelFolders.ts'
 import { SHIPPED_MODEL_FOLDERS } from './shippedModelFolders.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const shipped = readFileSync(join(import.meta.dirname, '../../../external/model_config.json'), 'utf8')
 
@@ -105,4 +108,16 @@ test('a folder that can’t be saved isn’t moved', () => {
   writeTree(join(resources, '..'), { resources: 'a file in the way' })
   expect(() => folders.updateModelPaths({ ggufLLM: '/new' })).toThrow()
   expect(folders.modelPaths).toEqual(before)
+})
+
+test('whether models can be stored is answered at once, also while their disk wakes up', async () => {
+  const { start, resources } = installation()
+  const folders = start()
+  const awake = Promise.withResolvers<never[]>()
+  vi.mocked(readdir).mockReturnValueOnce(awake.promise as never)
+  // A file, where nobody can put another.
+  folders.modelPaths.ggufLLM = join(resources, 'model_config.json')
+  expect(await folders.isModelDirWritable()).toBe(true)
+  awake.resolve([])
+  expect(await folders.isModelDirWritable()).toBe(false)
 })

@@ -5,6 +5,7 @@
  */
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { told } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
@@ -20,6 +21,7 @@ import {
   writableConfigFile,
 } from '../kernel/resources/resourcesRoot.ts'
 import type { Log } from '../observability/log.ts'
+import { wake } from './entriesBelow.ts'
 import { SHIPPED_MODEL_FOLDERS } from './shippedModelFolders.ts'
 
 interface ModelFoldersDeps {
@@ -36,6 +38,8 @@ interface ModelFoldersDeps {
 type FolderMap = Map<string, string>
 
 const SOURCE = 'host-backend'
+/** One that is awake answers in a few. */
+const WAKING_MS = 200
 
 export class PathsManager {
   /** Absolute folders by path key. */
@@ -45,6 +49,7 @@ export class PathsManager {
   /** The folders exactly as the file writes them. */
   #written: FolderMap = new Map()
   #indentation = 2
+  #isWritable = true
 
   constructor(deps: ModelFoldersDeps) {
     this.#options = deps
@@ -101,11 +106,18 @@ export class PathsManager {
     return { embedding: [] }
   }
 
-  /** Whether a download could be put where language models go, or into the nearest folder that exists. */
-  isModelDirWritable(): boolean {
+  /**
+   * Whether a download could be put where language models go, or into the nearest folder that exists. The window opens with
+   * the answer, so a disk that is still waking up counts as it did before.
+   */
+  async isModelDirWritable(): Promise<boolean> {
     let folder = this.modelPaths.ggufLLM
-    while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder)
-    return canWrite(folder)
+    const look = wake(folder).then(() => {
+      while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder)
+      this.#isWritable = canWrite(folder)
+    })
+    await Promise.race([look, delay(WAKING_MS, undefined, { ref: false })])
+    return this.#isWritable
   }
 
   #resolved(folders: FolderMap): Record<string, string> {

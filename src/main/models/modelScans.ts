@@ -3,13 +3,12 @@
  * use them and give the event loop a turn every few milliseconds.
  */
 import { existsSync, lstatSync, mkdirSync, readdirSync, type Dirent } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { isAbsolute, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MODEL_SCAN_TARGETS, type ModelScanTarget } from '../../common/lib/models/modelLibrary.ts'
 import type { DownloadedModel, ModelLibraryScan, ModelPaths, ScannedModel } from '../../common/types/models.ts'
 import type { Log } from '../observability/log.ts'
-import { entriesBelow, entriesBelowAndLinked, isFile, isFolder, type FolderEntry } from './entriesBelow.ts'
+import { entriesBelow, entriesBelowAndLinked, isFile, isFolder, wake, type FolderEntry } from './entriesBelow.ts'
 import { isLaterShard, shardsOnDisk } from './shards.ts'
 import { isUnfinished, unfinishedModel } from './tempFolders.ts'
 
@@ -28,11 +27,6 @@ class Pace {
     await setImmediate()
     this.#since = performance.now()
   }
-}
-
-/** The disk of a models' folder may be asleep: until it has woken up, the quick calls would hold up everybody. */
-async function wake(folder: string | undefined): Promise<void> {
-  if (folder) await readdir(folder).catch(() => {})
 }
 
 async function namesOf(found: Iterable<FolderEntry>, counts: (entry: Dirent) => boolean): Promise<string[]> {

@@ -66,11 +66,11 @@ async function verifyModelHub({ fetchRemote }: ModelsDeps, endpoint: string): Pr
   if (!ok) throw new Error(`HTTP ${status}`)
 }
 
-function setupData({ folders, version }: ModelsDeps): SetupData {
+async function setupData({ folders, version }: ModelsDeps): Promise<SetupData> {
   return {
     modelLists: folders.scanAll(),
     modelPaths: folders.modelPaths,
     version,
-    modelFolderReadOnly: !folders.isModelDirWritable(),
+    modelFolderReadOnly: !(await folders.isModelDirWritable()),
   }
 }

@@ -4,7 +4,7 @@ import { normalizeModelKey } from '../../../common/lib/models/modelLibrary.ts'
 import { archFromMetadata, archIsSettled } from '../../../common/lib/vram/modelArch.ts'
 import { MIB } from '../../../common/lib/vram/units.ts'
 import type { LlamaCppVramInputs } from '../../../common/types/models.ts'
-import { entriesBelow } from '../../models/entriesBelow.ts'
+import { entriesBelow, wake } from '../../models/entriesBelow.ts'
 import { shardsOnDisk } from '../../models/shards.ts'
 import { findProjectors, modelFilePath } from '../backends/llamaCpp/modelFiles.ts'
 import { readGgufMetadataFromFile } from './ggufFile.ts'
@@ -19,6 +19,7 @@ export async function readLlamaCppVramInputs(
   folder: string,
   modelName: string,
 ): Promise<LlamaCppVramInputs | undefined> {
+  await wake(folder)
   const path = resolveGgufPath(folder, modelName)
   if (path === undefined) return undefined
   const start = readGgufMetadataFromFile(path, { limit: ARCH_WINDOW_BYTES, allowTruncated: true })
