@@ -21,8 +21,10 @@ from loopback import Abandoned, Refused
 
 DAMAGED = 422
 """The status by which the application knows a damaged model."""
-# In the words of torch, of graphics cards and of Windows.
-_NO_MEMORY = re.compile('out of memory|allocate memory|not enough memory|paging file|start new thread', re.IGNORECASE)
+# In the words of torch, of graphics cards and of Windows. That has others in each language, and the same number.
+_NO_MEMORY = re.compile(
+    r'out of memory|allocate memory|not enough memory|paging file|start new thread|error\D{1,9}1455\b', re.IGNORECASE
+)
 _NO_DEVICE = re.compile(r'\b(cuda|xpu|level.zero|native api)\b', re.IGNORECASE)
 # Until the answer that names the trouble has gone.
 _SECONDS_TO_TELL = 2

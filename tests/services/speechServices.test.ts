@@ -218,7 +218,7 @@ speechTest('a damaged model, one of another kind and too little memory are told 
 
 speechTest.each([
   [{ FAKE_LOAD_ERROR: 'unable to mmap 145 bytes: Cannot allocate memory (12)' }, 507, 'speech/no-memory'],
-  [{ FAKE_IMPORT_ERROR: '[WinError 1455] The paging file is too small' }, 507, 'speech/no-memory'],
+  [{ FAKE_IMPORT_ERROR: '[WinError 1455] Die Auslagerungsdatei ist zu klein' }, 507, 'speech/no-memory'],
   [{ FAKE_IMPORT_ERROR: "[WinError 126] Can't find c10.dll" }, 500, 'speech/engine-incomplete'],
   [{ FAKE_LOAD_ERROR: 'CUDA error: unspecified launch failure' }, 500, undefined],
   [{ FAKE_LOAD_ERROR: 'Error while deserializing header' }, 422, undefined],

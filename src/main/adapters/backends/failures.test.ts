@@ -108,6 +108,7 @@ test.each([
     '  × Failed to download `a==1.0`\n  ├─▶ Failed to extract archive: a.whl\n  ╰─▶ No space left on device (os error 28)',
   ],
   ['install/no-memory', 'Resolved 3 packages in 313ms\nDownloading a (57.2MiB)\nerror: uv was ended by SIGKILL'],
+  ['install/no-memory', 'OSError: [WinError 1455] Die Auslagerungsdatei ist zu klein'],
   ['install/no-memory', "RuntimeError: DefaultCPUAllocator: can't allocate memory: you tried to allocate 8 bytes."],
   [
     'install/no-right',

@@ -12,7 +12,7 @@ const OBSTACLES: [TextCode, RegExp][] = [
   ],
   [
     'install/no-memory',
-    /ENOMEM|cannot allocate memory|can't allocate memory|MemoryError|os error (?:12|1455)\b|paging file is too small|ended by SIGKILL/i,
+    /ENOMEM|cannot allocate memory|can't allocate memory|MemoryError|os error (?:12|1455)\b|WinError 1455\b|paging file is too small|ended by SIGKILL/i,
   ],
   [
     'install/no-right',
