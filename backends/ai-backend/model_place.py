@@ -46,7 +46,7 @@ class ModelPlace:
     def begin(self) -> None:
         """Notes whose parts lie here, so that the application can offer to delete them."""
         self._workspace.mkdir(parents=True, exist_ok=True)
-        (self._workspace / 'name.txt').write_text(self._model.repo_id, encoding='utf-8')
+        patiently(lambda: (self._workspace / 'name.txt').write_text(self._model.repo_id, encoding='utf-8'))
 
     def finished(self, file: HubFile) -> Path:
         """Where a complete and checked file waits for the rest of its model."""

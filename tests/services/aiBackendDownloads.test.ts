@@ -365,20 +365,26 @@ test.runIf(process.platform === 'linux')('needs no more memory for a large model
 test('a virus scanner that holds each new file for a moment breaks no download, and leaves nothing behind', async () => {
   const scanner = writeTree(temporaryFolder(), {
     'sitecustomize.py': `
-import os
+import builtins, io, os
 let_go = set()
 def held(work):
     def once(path, *args, **options):
-        if '_tmp' in str(path) and str(path) not in let_go:
-            let_go.add(str(path))
+        is_changed = work is not builtin_open or os.path.exists(path) and args and args[0].strip('rb')
+        if '_tmp' in str(path) and is_changed and (work, str(path)) not in let_go:
+            let_go.add((work, str(path)))
             raise PermissionError('held')
         return work(path, *args, **options)
     return once
-os.unlink, os.replace, os.rmdir = map(held, (os.unlink, os.replace, os.rmdir))`,
+builtin_open = open
+os.unlink, os.replace, os.rmdir = map(held, (os.unlink, os.replace, os.rmdir))
+builtins.open = io.open = held(open)`,
   })
   const watched = await startAiBackend(hub.url, { env: { PYTHONPATH: scanner } })
   onTestFinished(watched.stop)
-  expect(await collect(watched.download([model('maker/chat-GGUF')]))).toHaveLength(2)
+  const repository = model('maker/chat-GGUF')
+  await beginAndHalt(watched, repository)
+  await watched.call('/api/stopDownloadModel')
+  expect(await collect(watched.download([repository]))).toHaveLength(2)
   expect(readTree(folder)).toMatchObject({ 'maker---chat-GGUF/README.md': 'A model for all' })
   expect(readdirSync(folder)).toEqual(['maker---chat-GGUF'])
 })

@@ -83,8 +83,9 @@ class PartialFile:
             path.parent.mkdir(parents=True, exist_ok=True)
             journal = _read_journal(path)
             here = bytes_here(path)
-            self._handle = open(path, 'r+b' if path.exists() else 'w+b', buffering=0)
-            self._journal = open(_journal_of(path), 'w+b', buffering=0)
+            # One that goes on soon after it was stopped finds both still looked through.
+            self._handle = patiently(lambda: open(path, 'r+b' if path.exists() else 'w+b', buffering=0))
+            self._journal = patiently(lambda: open(_journal_of(path), 'w+b', buffering=0))
             switch.at_stop.callback(self.close)
             if journal:
                 self._lay_out(*journal)
