@@ -103,6 +103,7 @@ test('what isn’t meant to be sent stays', async () => {
   const { send, engine, text } = await open()
   await send('  ')
   await send('Ko', { isComposing: true })
+  await send('Spoken', { repeat: true })
   await send('One line', { shiftKey: true })
   expect([engine.requests, text(), told]).toEqual([[], 'One line', ['error: Please enter a message before sending.']])
 })
