@@ -80,10 +80,11 @@ test('the own service says how far it is, may take as long as it needs, and tell
 
 test('the own service learns which languages the window and the system are set to', async () => {
   const ask = answerWith('{"text":""}', json)
+  host.answer({ getLocaleSettings: () => ({ locale: 'fr-FR', languageOverride: null }) })
   document.documentElement.lang = 'es-ES'
   onTestFinished(() => document.documentElement.removeAttribute('lang'))
   await transcribeAudio(audio, { ...endpoint, tellsProgress: true })
-  expect((ask.mock.calls[0]![1]!.body as FormData).get('languages')).toBe('es en')
+  expect((ask.mock.calls[0]![1]!.body as FormData).get('languages')).toBe('es fr en')
 })
 
 test("why the own service refuses has a code for the user's language", async () => {

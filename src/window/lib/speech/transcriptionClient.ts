@@ -41,7 +41,7 @@ export async function transcribeAudio(
   const run = crypto.randomUUID()
   if (tellsProgress) {
     form.append('run', run)
-    form.append('languages', spokenLanguages().join(' '))
+    form.append('languages', (await spokenLanguages()).join(' '))
   }
   const request = upload(`${baseURL.replace(/\/$/, '')}/audio/transcriptions`, {
     // Without a header of our own the browser needn't ask first, which many local servers don't answer.
@@ -68,9 +68,10 @@ export async function transcribeAudio(
   throw new Error(`Transcription response was not JSON: ${excerpt(body)}`)
 }
 
-/** Those that the window and the system are set to. */
-function spokenLanguages(): string[] {
-  const locales = [document.documentElement.lang || 'en', ...navigator.languages]
+/** Those that the window and the system are set to. A browser without its packages of languages only knows English. */
+async function spokenLanguages(): Promise<string[]> {
+  const system = await hostApi.getLocaleSettings().catch(() => undefined)
+  const locales = [document.documentElement.lang || 'en', ...(system ? [system.locale] : []), ...navigator.languages]
   return [...new Set(locales.map((locale) => locale.split('-', 1)[0]!))]
 }
 
