@@ -88,11 +88,12 @@ test('whoever types on ends his sentence before what he said is written', async 
 test('whoever has gone to another mode finds what was said on the way back', async () => {
   const { prompt, receivers } = await openWindow()
   prompt.setModeOnly('imageGen')
-  void receivers.text('Hello')
+  void receivers.text('Hello.')
+  void receivers.text('Hello again.')
   const elsewhere = prompt.injectedPromptText
   prompt.setModeOnly('chat')
   await flushPromises()
-  expect([elsewhere, prompt.injectedPromptText]).toEqual([null, 'Hello'])
+  expect([elsewhere, prompt.injectedPromptText]).toEqual([null, 'Hello. Hello again.'])
 })
 
 test('nothing is recorded when a model was asked for, without an engine, or when the user has gone elsewhere', async () => {

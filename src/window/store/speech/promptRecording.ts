@@ -2,7 +2,7 @@
  * The microphone as the prompt uses it: in a chat, what is said is written into the prompt; with the preset that writes down speech,
  * it becomes an exchange of its own.
  */
-import { ref, watch, type Ref } from 'vue'
+import { nextTick, ref, watch, type Ref } from 'vue'
 import { explain } from '../../lib/codedTexts.ts'
 import { isElsewhere } from '../../lib/page/keepFocus.ts'
 import { typeIn } from '../../lib/page/typeOver.ts'
@@ -125,13 +125,23 @@ function writeExchange(clip: KeptClip, key: string): Promise<void> {
 
 /** Where the caret is, as if it had been typed there. */
 function insertSaid(said: string): void {
+  const prompt = usePromptStore()
   const field = document.getElementById('prompt-input')
-  const { text } = useDraft()
+  // What was said before it may have come at the same moment, and not stand in the field yet.
+  const waiting = prompt.injectedPromptText
+  const text = waiting ?? useDraft().text
   const caret = field instanceof HTMLTextAreaElement && field.value === text ? field : undefined
   const before = text.slice(0, caret?.selectionStart)
   const after = caret ? text.slice(caret.selectionEnd) : ''
   const fitting = fitIn(said, before, after)
-  if (!typeIn(field, fitting)) usePromptStore().injectPromptText(before + fitting + after)
+  if (waiting !== null || !typeIn(field, fitting)) prompt.injectPromptText(before + fitting + after)
+  void nextTick(() => caret && goBehind(caret, before.length + fitting.length))
+}
+
+/** What is said next goes on there, and whoever speaks on reads along. */
+function goBehind(field: HTMLTextAreaElement, end: number): void {
+  field.setSelectionRange(end, end)
+  if (end === field.value.length) field.scrollTop = field.scrollHeight
 }
 
 function followTyping(): Readonly<Ref<boolean>> {
