@@ -7,7 +7,7 @@ from typing import Any
 import numpy
 import torch
 
-# Its import leaves everything that torch computes to one thread.
+# Its import leaves everything that torch computes to one thread, which is right for the detector alone.
 _threads = torch.get_num_threads()
 from silero_vad import get_speech_timestamps, load_silero_vad
 
@@ -28,14 +28,19 @@ def spoken_pieces(sound: Sound, tell: Callable[[float], None]) -> list[Sound]:
     """Cut at pauses, of which little is left."""
     pieces: list[list[Sound]] = []
     length = end = 0
-    parts = get_speech_timestamps(
-        torch.from_numpy(sound),
-        _detector(),
-        min_silence_duration_ms=300,
-        speech_pad_ms=200,
-        max_speech_duration_s=LONGEST_PIECE / RATE,
-        progress_tracking_callback=lambda percent: tell(percent / 100),
-    )
+    # It works in tiny steps: several threads would wait for each other ten times as long.
+    torch.set_num_threads(1)
+    try:
+        parts = get_speech_timestamps(
+            torch.from_numpy(sound),
+            _detector(),
+            min_silence_duration_ms=300,
+            speech_pad_ms=200,
+            max_speech_duration_s=LONGEST_PIECE / RATE,
+            progress_tracking_callback=lambda percent: tell(percent / 100),
+        )
+    finally:
+        torch.set_num_threads(_threads)
     for part in parts:
         spoken = sound[part['start'] : part['end']]
         pause = min(LONGEST_PAUSE, part['start'] - end)

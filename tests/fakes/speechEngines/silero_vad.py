@@ -1,6 +1,7 @@
 """Stands in for the package of this name: whatever is loud is speech, until a tenth of a second is silent."""
 
 import numpy
+import torch
 
 
 def load_silero_vad():
@@ -10,6 +11,8 @@ def load_silero_vad():
 def get_speech_timestamps(
     sound, model, *, min_silence_duration_ms, speech_pad_ms, max_speech_duration_s, progress_tracking_callback
 ):
+    if torch.get_num_threads() > 1:
+        raise TimeoutError('With several threads it takes ten times as long')
     progress_tracking_callback(100)
     step, longest = 1600, int(max_speech_duration_s * 16_000)
     parts = []

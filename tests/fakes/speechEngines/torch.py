@@ -24,12 +24,16 @@ def manual_seed(value: int) -> None:
     seed = value
 
 
+_threads = 8
+
+
 def get_num_threads() -> int:
-    return 1
+    return _threads
 
 
 def set_num_threads(count: int) -> None:
-    pass
+    global _threads
+    _threads = count
 
 
 def from_numpy(array):
