@@ -176,6 +176,10 @@ export const ENGLISH = {
   'mcp/tool-refused': 'The model can’t use the tool “{tool}” of “{server}”, so it works without it.',
   'mcp/forgotten': 'The server no longer knows this connection. Start it again.',
 
+  /* games */
+  'game/no-folder': 'Not a game folder: {path}',
+  'game/no-page': 'This game has no playable file yet.',
+
   /* what agents remember */
   'memory/none': 'Nothing is remembered yet.',
   'memory/general': 'In general:',

@@ -42,13 +42,17 @@ test('a game is named after the request, plays in the browser, and shows in the 
 
 test('what can’t be played or opened is said, and a program in the place of a page never runs', async () => {
   const { dir } = await rows['games:create'](context, 'x', { scaffold: false })
-  const unplayable = { success: false, error: 'This game has no playable file yet.' }
+  const unplayable = {
+    success: false,
+    error: 'This game has no playable file yet.',
+    coded: { code: 'game/no-page' },
+  }
   expect(await rows['games:play'](context, dir)).toEqual(unplayable)
   writeFileSync(join(dir, 'run.bat'), 'format')
   writeFileSync(join(dir, 'game.json'), JSON.stringify({ id: 'x', name: 'X', entry: 'run.bat' }))
   expect(await rows['games:play'](context, dir)).toEqual(unplayable)
   expect(deps.openFileWithSystem).not.toHaveBeenCalled()
-  expect(await rows['games:play'](context, root)).toEqual({ success: false, error: `Not a game folder: ${root}` })
+  expect(await rows['games:play'](context, root)).toMatchObject({ success: false, error: `Not a game folder: ${root}` })
   expect(await rows['games:read'](context, root)).toBeNull()
   deps.openFileWithSystem.mockResolvedValueOnce('No program could open it')
   expect(await rows['games:openArcade'](context)).toEqual({ success: false, error: 'No program could open it' })

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { failure } from '../../common/lib/codedTexts.ts'
 import type { gamesRows } from '../../common/types/rows/games.ts'
 import type { LocalSettings } from '../../common/types/settings.ts'
 import type { Hardware } from '../adapters/hardware/hardware.ts'
@@ -47,10 +48,10 @@ export function buildGamesRegistry(deps: GamesDeps): InvokeHandlers<typeof games
     'games:play': (_context, dir) =>
       mutation(() => {
         const game = deps.readGame(dir)
-        if (!game) throw new Error(`Not a game folder: ${dir}`)
+        if (!game) throw failure('game/no-folder', { path: dir })
         // An agent can write its game's card, too, and the system would run a program that it names there.
         const isPage = PAGES.includes(extname(game.entryPath).toLowerCase())
-        if (!isPage || !existsSync(game.entryPath)) throw new Error('This game has no playable file yet.')
+        if (!isPage || !existsSync(game.entryPath)) throw failure('game/no-page')
         return open(game.entryPath)
       }),
     async 'games:openArcade'() {

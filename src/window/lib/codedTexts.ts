@@ -126,6 +126,8 @@ const KEYS: Record<TextCode, MessageKey> = {
   'mcp/missing': 'MCP_MISSING',
   'mcp/tool-refused': 'MCP_TOOL_REFUSED',
   'mcp/forgotten': 'MCP_FORGOTTEN',
+  'game/no-folder': 'AGENT_WORKSPACE_FOLDER_MISSING',
+  'game/no-page': 'GAME_NO_PAGE',
   'memory/none': 'AGENT_MEMORY_NONE',
   'memory/general': 'AGENT_MEMORY_GENERAL',
   'memory/user': 'AGENT_MEMORY_USER',

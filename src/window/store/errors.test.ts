@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createAppError, createCancellation } from '../../common/lib/appErrors.ts'
+import { failure } from '../../common/lib/codedTexts.ts'
 import { useErrors } from './errors.ts'
 import { toast } from './toast.ts'
 
@@ -27,6 +28,12 @@ test('a failure that is reported on every level of its way up is shown once', ()
   expect(report(first)).toBe(first)
   expect(shown).toEqual(['error: Choose another model.'])
   expect(console.error).toHaveBeenCalledExactlyOnceWith('[model] model/unspecified: The model is gone', failure)
+})
+
+test("what the main process says is shown in the window's words, and logged in its own", () => {
+  useErrors().report(failure('game/no-folder', { path: '/games/boats' }))
+  expect(shown).toEqual(['error: The workspace folder is missing: /games/boats'])
+  expect(vi.mocked(console.error).mock.calls[0]![0]).toContain('Not a game folder: /games/boats')
 })
 
 test('an error that brings its own description keeps it and only gains context', () => {

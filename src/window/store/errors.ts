@@ -6,6 +6,7 @@ import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
 import { createAppError, extractMessage, isAppError, isCancellation } from '../../common/lib/appErrors.ts'
 import type { AppError, CreateAppErrorInput } from '../../common/types/errors.ts'
+import { explain } from '../lib/codedTexts.ts'
 import { toast } from './toast.ts'
 
 const KEPT = 50
@@ -42,7 +43,7 @@ function describe(failure: unknown, defaults: ErrorDefaults): AppError {
   const text = extractMessage(failure)
   return createAppError({
     ...defaults,
-    userMessage: defaults.userMessage ?? text,
+    userMessage: defaults.userMessage ?? explain(failure),
     technicalMessage: defaults.technicalMessage ?? text,
     cause: defaults.cause ?? failure,
   })

@@ -8,6 +8,7 @@ import { copyFileSync, existsSync, readdirSync, realpathSync, rmSync } from 'nod
 import { basename, extname, join, resolve } from 'node:path'
 import { z } from 'zod'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { hasErrorCode } from '../../../common/lib/hasErrorCode.ts'
 import type { GameLibraryEntry } from '../../../common/types/agent.ts'
 import type { CreateGameOptions } from '../../../common/types/rows/games.ts'
@@ -102,7 +103,7 @@ export function readGame(dir: string): GameLibraryEntry | undefined {
 
 export function updateGame(dir: string, changes: GameChanges): GameLibraryEntry {
   const card = readCard(dir)
-  if (!card) throw new Error(`Not a game folder: ${dir}`)
+  if (!card) throw failure('game/no-folder', { path: dir })
   const changed = { ...card, ...changes, updatedAt: Date.now() }
   writeCard(dir, changed)
   return entryOf(dir, changed)
