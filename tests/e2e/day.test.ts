@@ -73,11 +73,13 @@ afterAll(async () => {
 })
 
 /** Each part of the day goes on where the one before has ended, so only the first that fails says something. */
-let hasFailed = false
-beforeEach(({ skip, onTestFailed }) => {
-  skip(hasFailed, 'An earlier part of the day has failed.')
+let failed: string | undefined
+beforeEach(({ task, skip, onTestFailed }) => {
+  // The same part comes again when failed tests are tried once more.
+  skip(failed !== undefined && failed !== task.id, 'An earlier part of the day has failed.')
+  failed = undefined
   onTestFailed(() => {
-    hasFailed = true
+    failed = task.id
   })
 })
 
