@@ -48,7 +48,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     size: FIRST_WINDOW,
     switches: optionSwitches(options),
   })
-  const running = (options.kiosk ? undefined : await takeHeadStart(profileFolder, command)) ?? runBrowser(command)
+  const running = runBrowser(command, options.kiosk ? undefined : await takeHeadStart(profileFolder, command))
   const { devTools, exited } = running
   const answers = answerRequests(devTools.browser, options)
   const onX11 = process.platform === 'linux' && !headless && process.env.DISPLAY !== undefined

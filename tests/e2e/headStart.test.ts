@@ -1,7 +1,9 @@
-import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { findBrowser } from '../../src/shell/browser/findBrowser.ts'
 import { requestSingleInstance } from '../../src/shell/system/singleInstance.ts'
+import { temporaryFolder } from '../fakes/tree.ts'
 import { browserProfile, connectToBrowser, dist, startApp, startMain, type App, type MainProcess } from './app.ts'
 
 let app: App
@@ -33,6 +35,18 @@ test('the second start finds its browser running, and one that should run otherw
   expect(command()).toBe(noted)
   expect(await app.page.evaluate(() => innerWidth)).toBe(1440)
   await expectWindow()
+})
+
+test('a browser that only puts its update in place, and ends, is started once more', async () => {
+  const folder = temporaryFolder()
+  const [program, update] = [join(folder, 'browser'), join(folder, 'update')]
+  writeFileSync(program, `#!/bin/sh\nrm "${update}" 2>/dev/null && exit 0\nexec "${findBrowser()}" "$@"`, {
+    mode: 0o755,
+  })
+  app = await startApp({ env: { ZMBX_BROWSER: program } })
+  app = await app.restart(() => writeFileSync(update, ''))
+  await expectWindow()
+  expect(existsSync(update)).toBe(false)
 })
 
 test('a browser that hangs ends with the application all the same', async () => {

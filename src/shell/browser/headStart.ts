@@ -9,8 +9,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { settlesWithin } from '../../common/lib/settlesWithin.ts'
-import { connectDevTools } from './devTools.ts'
-import { isSnap, keepOutput, type BrowserCommand, type BrowserExit, type RunningBrowser } from './launchBrowser.ts'
+import { isSnap, keepOutput, type BrowserCommand, type BrowserExit, type BrowserProcess } from './launchBrowser.ts'
 
 /** The pipes' files, and the descriptors under which this process has them open after a head start. */
 const PIPES = { to: 5, from: 6, errors: 7 }
@@ -23,7 +22,7 @@ const LOOK_AGAIN_MS = 20
 export async function takeHeadStart(
   profileFolder: string,
   command: BrowserCommand,
-): Promise<RunningBrowser | undefined> {
+): Promise<BrowserProcess | undefined> {
   if (process.platform !== 'linux') return undefined
   const folder = join(profileFolder, 'headStart')
   const noted = readNote(folder)
@@ -36,7 +35,7 @@ export async function takeHeadStart(
     const from = new Socket({ fd: PIPES.from, readable: true, writable: false })
     const exited = readExit(new Socket({ fd: PIPES.errors, readable: true, writable: false }))
     const kill = () => killNoted(folder)
-    if (noted === wanted) return { devTools: connectDevTools(to, from), exited, kill }
+    if (noted === wanted) return { to, from, exited, kill }
     // It ends with its pipe, unless it hangs.
     to.destroy()
     if (!(await settlesWithin(exited, LONGEST_END_MS))) kill()

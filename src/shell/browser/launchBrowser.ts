@@ -113,17 +113,19 @@ export function prepareBrowser(options: BrowserOptions, window: FirstWindow): Br
   return { program, switches: ['--remote-debugging-pipe', ...switches], variables }
 }
 
-export function runBrowser(command: BrowserCommand): RunningBrowser {
+/** The first process may be running already. */
+export function runBrowser(command: BrowserCommand, first = startProcess(command)): RunningBrowser {
   const toBrowser = new PassThrough()
   const fromBrowser = new PassThrough()
   /** What it was told before it has said anything. */
   const unheard: Buffer[] = []
   let hasSpoken = false
   let isKilled = false
-  let child = start()
+  let child = listenTo(first)
 
-  function start(): BrowserProcess {
-    const started = startProcess(command)
+  function listenTo(started: BrowserProcess): BrowserProcess {
+    // They break when the browser ends, which is told by its process.
+    for (const pipe of [started.to, started.from]) pipe.on('error', () => {})
     for (const data of unheard) started.to.write(data)
     started.from.on('data', (data: Buffer) => {
       hasSpoken = true
@@ -140,12 +142,12 @@ export function runBrowser(command: BrowserCommand): RunningBrowser {
   })
 
   async function follow(): Promise<BrowserExit> {
-    const first = await child.exited
-    if (first.code !== 0 || hasSpoken || isKilled) return first
+    const exit = await first.exited
+    if (exit.code !== 0 || hasSpoken || isKilled) return exit
     // It has put an update in place, and starts itself anew without our pipe: that one ends soon.
     await new Promise((resolve) => setTimeout(resolve, UPDATED_MS))
-    if (isKilled) return first
-    child = start()
+    if (isKilled) return exit
+    child = listenTo(startProcess(command))
     return child.exited
   }
 
@@ -164,7 +166,7 @@ export async function closeBrowser({ devTools, exited, kill }: RunningBrowser): 
   await exited
 }
 
-interface BrowserProcess {
+export interface BrowserProcess {
   to: Writable
   from: Readable
   exited: Promise<BrowserExit>
@@ -182,8 +184,6 @@ function startProcess({ program, switches, variables }: BrowserCommand): Browser
     child.on('exit', (code) => resolve({ code: code ?? 128, output: output() }))
   })
   const [to, from] = [child.stdio[3] as Writable, child.stdio[4] as Readable]
-  // They break when the browser ends, which is told by its process.
-  for (const pipe of [to, from]) pipe.on('error', () => {})
   return { to, from, exited, kill: () => void child.kill('SIGKILL') }
 }
 
