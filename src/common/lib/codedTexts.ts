@@ -113,6 +113,7 @@ export const ENGLISH = {
   'media/partly-refused': 'ComfyUI leaves a part of the workflow out: {reason}',
   'media/no-memory': 'Ran out of memory while generating. Try a smaller resolution or batch size.',
   'media/no-file': 'A required model or file could not be found. Make sure the needed models are downloaded.',
+  'media/models-unavailable': 'Required models are unavailable: {reason}',
   'media/no-node': 'Failed to install custom node: {name}. {reason}',
   'media/no-package': 'Failed to install Python package: {name}. {reason}',
   'media/workflow-failed': 'The workflow failed during execution.',

@@ -4,6 +4,7 @@
  * `requestId`; any number of progress answers and then one error or result come back under it. The chat pair and the
  * media pair stay apart, so that no answer can be taken for the other's.
  */
+import type { CodedText } from '../lib/codedTextOf.ts'
 import type { DownloadModelParam } from './media.ts'
 import type { LlmBackend } from './models.ts'
 import type { RequiredModel } from './preset.ts'
@@ -124,6 +125,6 @@ export interface MediaRequestResults {
 /** As `ChatAnswerPayload`, without phases. */
 export type MediaResponsePayload = { requestId: string } & (
   | { progress: true }
-  | { error: string }
+  | { error: string; coded?: CodedText }
   | { result: unknown }
 )

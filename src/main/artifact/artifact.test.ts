@@ -378,3 +378,15 @@ test('a picture that the user must give is asked for before anything is started'
   expect(result.error).toBe('Missing required image inputs: Reference Image')
   expect(runs.told).toEqual([])
 })
+
+test('a run whose models can’t be looked up says why, in words for the user', async () => {
+  const unreachable = failure('server/unreachable', { server: 'Hugging Face', reason: 'timed out' })
+  const { artifact } = await createRuns({}, { questions: { ask: () => Promise.reject(unreachable) } })
+  const options = { beforeAsking() {}, conversationKey: null, signal: new AbortController().signal }
+  const preset = { ...samplerPreset, requiredModels: [{ type: 'checkpoints', model: SAMPLER_MODEL }] }
+  expect(await artifact.prepareRunModels(payload(preset), options)).toEqual({
+    state: 'failed',
+    error: "Required models are unavailable: Hugging Face can't be reached (timed out).",
+    coded: { code: 'media/models-unavailable', values: { reason: unreachable.coded } },
+  })
+})

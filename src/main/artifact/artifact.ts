@@ -3,6 +3,7 @@
  * GPU; everything from there to the finished files is here.
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
+import { codedTextOf, told, type CodedText } from '../../common/lib/codedTexts.ts'
 import type { ArtifactMissingModel, MediaRequestResults } from '../../common/types/asks.ts'
 import type { ArtifactRunPayload } from '../../common/types/media.ts'
 import type { RunModelsOptions, RunModelsOutcome } from '../kernel/orchestrator/artifactRuns.ts'
@@ -72,7 +73,13 @@ export function createArtifact(deps: ArtifactDeps) {
       missing = (answer as MediaRequestResults['artifact-check-models']).models
     } catch (error) {
       if (signal.aborted) return { state: 'declined' }
-      return { state: 'failed', error: `Required models are unavailable: ${extractMessage(error)}` }
+      const unavailable = (reason: string | CodedText) => told('media/models-unavailable', { reason })
+      const text = extractMessage(error)
+      return {
+        state: 'failed',
+        error: unavailable(text).userMessage,
+        coded: unavailable(codedTextOf(error) ?? text).coded,
+      }
     }
     if (missing.length === 0) return { state: 'ready' }
     beforeAsking()

@@ -70,6 +70,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'media/wrong-model': 'MEDIA_FAILED_WRONG_MODEL',
   'media/damaged-model': 'MEDIA_FAILED_DAMAGED_MODEL',
   'media/partly-refused': 'MEDIA_PARTLY_REFUSED',
+  'media/models-unavailable': 'MEDIA_MODELS_UNAVAILABLE',
   'media/no-memory': 'MEDIA_FAILED_NO_MEMORY',
   'media/no-file': 'MEDIA_FAILED_NO_FILE',
   'media/no-node': 'MEDIA_FAILED_PART',

@@ -5,6 +5,7 @@
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import type { CodedText } from '../../../common/lib/codedTextOf.ts'
 import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 import type { ArtifactRunMode, ArtifactRunOptions, ArtifactRunResult } from '../../../common/types/media.ts'
 import type { ArtifactQueue } from './artifactQueue.ts'
@@ -12,7 +13,10 @@ import type { MediaRun, MediaRunReports, OpenRun } from './mediaRun.ts'
 import type { TextRequests } from './textRequests.ts'
 import type { TurnMember, TurnQueue } from './turnQueue.ts'
 
-export type RunModelsOutcome = { state: 'ready' } | { state: 'declined' } | { state: 'failed'; error: string }
+export type RunModelsOutcome =
+  | { state: 'ready' }
+  | { state: 'declined' }
+  | { state: 'failed'; error: string; coded?: CodedText }
 
 export interface RunModelsOptions {
   /** Called just before the user is asked. Throws when the run was cancelled, so that nobody is asked any more. */
@@ -70,7 +74,9 @@ export function createArtifactRuns<Run extends MediaRun>({
   function endUnstarted(run: Run, models: RunModelsOutcome): ArtifactRunResult {
     turns.leave(run.runId)
     const result =
-      models.state === 'failed' ? reports.unstarted(run, 'failed', models.error) : reports.unstarted(run, 'cancelled')
+      models.state === 'failed'
+        ? reports.unstarted(run, 'failed', models.error, models.coded)
+        : reports.unstarted(run, 'cancelled')
     reports.queue(run, { action: 'finished', queueDepth: queue.parkedCount() })
     queue.advance()
     return result

@@ -1,4 +1,5 @@
 /** A media run as the orchestrator sees it, and what it tells the window of runs that the runner doesn't have yet. */
+import type { CodedText } from '../../../common/lib/codedTextOf.ts'
 import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
 import type { ArtifactRunOrigin, ArtifactRunTag, KernelQueueEvent } from '../../../common/types/kernel.ts'
 import type { ArtifactPhase, ArtifactRunOwner } from '../../../common/types/lifecycle.ts'
@@ -27,14 +28,20 @@ export interface OpenRun<Run extends MediaRun> {
 interface MediaRunEvents<Run extends MediaRun> {
   artifactRunTag(run: Run): ArtifactRunTag
   emitQueueEvent(event: KernelQueueEvent): void
-  emitArtifactPhase(tag: ArtifactRunTag, phase: ArtifactPhase, progress?: undefined, error?: string): void
+  emitArtifactPhase(
+    tag: ArtifactRunTag,
+    phase: ArtifactPhase,
+    progress?: undefined,
+    error?: string,
+    coded?: CodedText,
+  ): void
 }
 
 export type MediaRunReports<Run extends MediaRun> = ReturnType<typeof createMediaRunReports<Run>>
 
 export function createMediaRunReports<Run extends MediaRun>(events: MediaRunEvents<Run>) {
-  function phase(run: Run, name: ArtifactPhase, error?: string) {
-    events.emitArtifactPhase(events.artifactRunTag(run), name, undefined, error)
+  function phase(run: Run, name: ArtifactPhase, error?: string, coded?: CodedText) {
+    events.emitArtifactPhase(events.artifactRunTag(run), name, undefined, error, coded)
   }
 
   return {
@@ -55,8 +62,13 @@ export function createMediaRunReports<Run extends MediaRun>(events: MediaRunEven
     },
 
     /** Ends a run that never reached the runner, which would have told its last phase. */
-    unstarted(run: Run, state: 'cancelled' | 'failed', error = GENERATION_CANCELLED): ArtifactRunResult {
-      phase(run, state, error)
+    unstarted(
+      run: Run,
+      state: 'cancelled' | 'failed',
+      error = GENERATION_CANCELLED,
+      coded?: CodedText,
+    ): ArtifactRunResult {
+      phase(run, state, error, coded)
       return { state, items: [], error }
     },
   }

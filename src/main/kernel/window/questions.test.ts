@@ -21,18 +21,19 @@ afterEach(() => {
 
 test('each question gets its own answer, whatever the order; news settle nothing, and a second answer changes nothing', async () => {
   const news: QuestionNews[] = []
+  const coded = { code: 'file/no-right' }
   const first = questions.ask('chat:ask', card, { onNews: (told) => news.push(told) })
   const second = questions.ask('artifact:request', { kind: 'artifact-check-models', requiredModels: [] })
   const third = questions.ask('permissions:prompt', { kind: 'is-remote' })
   const [one, two, three] = asked as [string, string, string]
   questions.answer({ requestId: three, error: 'No', cancelled: true })
-  questions.answer({ requestId: two, error: 'No access', result: 'ignored' } as never)
+  questions.answer({ requestId: two, error: 'No access', coded, result: 'ignored' } as never)
   questions.answer({ requestId: one, progress: true, phase: 'generating' })
   questions.answer({ requestId: one, result: false })
   questions.answer({ requestId: one, result: true })
   questions.answer({ requestId: 'unknown', error: 'late' })
   await expect(third).rejects.toMatchObject({ message: 'No', cancelled: true })
-  await expect(second).rejects.toThrow('No access')
+  await expect(second).rejects.toMatchObject({ message: 'No access', coded })
   expect([await first, news]).toEqual([false, [{ requestId: one, progress: true, phase: 'generating' }]])
 })
 

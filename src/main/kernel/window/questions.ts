@@ -4,6 +4,7 @@
  * asked. Nothing here has a time limit: a user answers when they like, or whoever asks stops waiting.
  */
 import { randomUUID } from 'node:crypto'
+import { codedTextOf } from '../../../common/lib/codedTextOf.ts'
 import type { ChatAnswerPayload, MediaResponsePayload } from '../../../common/types/asks.ts'
 import type { PushPayload } from '../../../common/types/manifest.ts'
 import type { PermissionsPromptResponse } from '../../../common/types/permissions.ts'
@@ -120,7 +121,9 @@ export function createQuestions(getWindow: () => Pick<ShellWindow, 'destroyed' |
         question.onNews?.(answer)
       } else if ('error' in answer) {
         const isCancelled = 'cancelled' in answer && answer.cancelled === true
-        question.reject(Object.assign(new Error(answer.error), isCancelled && { cancelled: true }))
+        const coded = codedTextOf(answer)
+        const details = { ...(isCancelled && { cancelled: true }), ...(coded && { coded }) }
+        question.reject(Object.assign(new Error(answer.error), details))
       } else {
         question.resolve(answer.result)
       }

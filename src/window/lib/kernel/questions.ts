@@ -3,6 +3,7 @@
  * with one result or one error.
  */
 import { extractMessage, isCancellation } from '../../../common/lib/appErrors.ts'
+import { codedTextOf, type CodedText } from '../../../common/lib/codedTextOf.ts'
 
 /** Tells the waiting side that its question is still being worked on. */
 const PING_INTERVAL_MS = 30_000
@@ -11,7 +12,7 @@ interface Question {
   requestId: string
 }
 
-type Answer = { requestId: string } & ({ result: unknown } | { error: string; cancelled?: true })
+type Answer = { requestId: string } & ({ result: unknown } | { error: string; coded?: CodedText; cancelled?: true })
 
 interface Answering<Asked extends Question> {
   /** `dropped` fires when nobody waits for the answer any more. */
@@ -34,7 +35,9 @@ export function answerQuestions<Asked extends Question>(
       const result = await resultOf(question, dropped)
       told(respond({ requestId, result }))
     } catch (error) {
-      told(respond({ requestId, error: extractMessage(error), ...(isCancellation(error) && { cancelled: true }) }))
+      const coded = codedTextOf(error)
+      const details = { ...(coded && { coded }), ...(isCancellation(error) && { cancelled: true as const }) }
+      told(respond({ requestId, error: extractMessage(error), ...details }))
     } finally {
       clearInterval(pings)
     }

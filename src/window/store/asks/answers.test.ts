@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { standIn } from '../../testing/standIns.ts'
 import { startAnswers } from './answers.ts'
@@ -36,6 +37,16 @@ test('a question that comes twice is answered once, and its asker hears that it 
     [{ requestId: 'one', result: { models: [] } }],
     [{ requestId: 'two', error: 'No local chat backend runs as whisper-backend' }],
   ])
+})
+
+test('why a question can’t be answered goes along in words for the user', async () => {
+  const host = freshWindow({ 'artifact:respond': () => undefined })
+  const unreachable = failure('server/unreachable', { server: 'Hugging Face', reason: 'timed out' })
+  standIn({ mediaModels: { getMissingComfyuiBackendModels: () => Promise.reject(unreachable) } })
+  startAnswers()
+  host.push('artifact:request', { kind: 'artifact-check-models', requiredModels: [], requestId: 'one' })
+  const { message: error, coded } = unreachable
+  await expect.poll(() => host.callsOf('artifact:respond')).toEqual([[{ requestId: 'one', error, coded }]])
 })
 
 test('a tool of an agent waits for the part that runs it', async () => {

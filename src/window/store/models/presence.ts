@@ -1,4 +1,5 @@
 /** Whether models are on the hub and on this computer, as the model service finds. Part of the models store. */
+import { codedTextOf, type CodedText } from '../../../common/lib/codedTextOf.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { HUB_HOST } from '../../lib/models/hub.ts'
@@ -22,10 +23,11 @@ export function setUpPresence(
     if (response.status === 503) {
       const answer: unknown = await response.json().catch(() => undefined)
       const detail = isRecord(answer) && typeof answer.message === 'string' ? answer.message : 'read timeout'
-      throw new Error(
+      const message =
         `Could not reach Hugging Face to verify ${repoId}. ` +
-          `Check the machine's network/proxy connectivity to ${HUB_HOST} and try again. (${detail})`,
-      )
+        `Check the machine's network/proxy connectivity to ${HUB_HOST} and try again. (${detail})`
+      const unreachable: CodedText = { code: 'server/unreachable', values: { server: 'Hugging Face', reason: detail } }
+      throw Object.assign(new Error(message), { coded: codedTextOf(answer) ?? unreachable })
     }
     return (await readMember(response, 'exists')) === true
   }
