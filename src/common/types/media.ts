@@ -3,6 +3,7 @@
  * back, and the files that an agent's tools leave in its workspace. Tests on items are in ../lib/media/mediaItems.ts.
  */
 import { z } from 'zod'
+import type { CodedText } from '../lib/codedTextOf.ts'
 import type { ArtifactRunOwner } from './lifecycle.ts'
 import { ComfyInputSchema, ComfyUiPresetSchema, type ComfyInput } from './preset.ts'
 
@@ -176,6 +177,7 @@ export interface ArtifactRunResult {
   /** The items that have their media, also those finished before a failure or a cancel. */
   items: MediaItem[]
   error?: string
+  coded?: CodedText
 }
 
 /** `turn`, the default: a member of the Turn Queue; `queue`: parked on the media runner's own queue. */

@@ -83,7 +83,8 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
     ending.abort()
     reports.emitArtifactPhase(tag, state, undefined, error, coded)
     reports.emitArtifactDone(tag, state, error)
-    resolve({ state, items: items.filter(isDoneWithMedia), ...(error !== undefined && { error }) })
+    const reason = { ...(error !== undefined && { error }), ...(coded && { coded }) }
+    resolve({ state, items: items.filter(isDoneWithMedia), ...reason })
   }
 
   /** At once: a batch may take an hour, in which the application can end and the user delete what is there already. */

@@ -69,7 +69,7 @@ export function createMediaRunReports<Run extends MediaRun>(events: MediaRunEven
       coded?: CodedText,
     ): ArtifactRunResult {
       phase(run, state, error, coded)
-      return { state, items: [], error }
+      return { state, items: [], error, ...(coded && { coded }) }
     },
   }
 }

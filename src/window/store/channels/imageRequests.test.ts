@@ -103,6 +103,10 @@ test('a menu that is open on one channel takes nothing of what is written on ano
 
 test.each([
   [{ state: 'failed', items: [], error: 'No <memory>' }, ['reply: ⚠️ Image generation failed: No &lt;memory&gt;']],
+  [
+    { state: 'failed', items: [], error: 'ENOSPC', coded: { code: 'file/disk-full' } },
+    ['reply: ⚠️ Image generation failed: The disk is full.'],
+  ],
   [{ state: 'completed', items: [] }, ['reply: ⚠️ Image generation did not produce any images.']],
   [{ state: 'cancelled', items: [] }, ['reply: ✖ Image generation cancelled.']],
 ] as [ArtifactRunResult, string[]][])('a run that ends as %o', async (result, words) => {

@@ -7,6 +7,7 @@ import type { ArtifactRunResult, MediaItem } from '../../../common/types/media.t
 import type { ToolMedia } from '../../../common/types/message.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
 import { cut } from '../../lib/channels/markdown.ts'
+import { say } from '../../lib/codedTexts.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { presetDisplayName } from '../../lib/presets/names.ts'
 import { t } from '../../lib/texts.ts'
@@ -134,7 +135,8 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
           return void (await reply(place, t('CHANNEL_IMAGE_CANCELLED')))
         }
         if (result.state === 'failed') {
-          return void (await reply(place, t('CHANNEL_IMAGE_FAILED', { reason: escapeHtml(result.error ?? '') })))
+          const reason = escapeHtml(say(result.coded, result.error ?? ''))
+          return void (await reply(place, t('CHANNEL_IMAGE_FAILED', { reason })))
         }
         if (result.items.length === 0) {
           return void (await reply(place, t('CHANNEL_IMAGE_EMPTY')))
