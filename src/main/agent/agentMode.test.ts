@@ -73,20 +73,44 @@ test('what the disk once refused is missing from no conversation', async () => {
   await before.run('!say One.')
   const folder = join(before.appData, 'pi/sessions')
   const file = join(folder, readdirSync(folder)[0]!)
+  await whileHeld(file, () => before.run('!say Two.'))
+  for (const word of ['Three', 'Four']) await before.run(`!say ${word}.`)
+  await whileHeld(file, () => before.run('!say Five.'))
+  await before.shutdownAgentMode()
+  expect(await saidBefore(before)).toEqual(['One.', 'Two.', 'Three.', 'Four.', 'Five.'])
+})
+
+test('a list of conversations that can’t be read for a moment costs none of them', async () => {
+  const before = createAgentWorld({ server: () => server.baseUrl })
+  await before.run('!say One.')
+  await before.shutdownAgentMode()
+  const after = createAgentWorld({ server: () => server.baseUrl, appData: before.appData })
+  const config = { workspaceDir: before.workspace }
+  const refused = await whileHeld(join(before.appData, 'agent-sessions.json'), () => after.run('!say Two.', config))
+  expect(refused.errors).toEqual([expect.stringContaining('EISDIR')])
+  await after.shutdownAgentMode()
+  expect(await saidBefore(before)).toEqual(['One.'])
+})
+
+/** Nobody can read or write it meanwhile. */
+async function whileHeld<Result>(file: string, work: () => Promise<Result>): Promise<Result> {
   renameSync(file, `${file}.away`)
   mkdirSync(file)
-  await before.run('!say Two.')
-  rmdirSync(file)
-  renameSync(`${file}.away`, file)
-  for (const word of ['Three', 'Four']) await before.run(`!say ${word}.`)
-  await before.shutdownAgentMode()
+  try {
+    return await work()
+  } finally {
+    rmdirSync(file)
+    renameSync(`${file}.away`, file)
+  }
+}
 
-  const after = createAgentWorld({ server: () => server.baseUrl, appData: before.appData })
-  await after.run('!say Five.', { workspaceDir: before.workspace })
-  const said = (await lastBody()).messages.filter(({ role }) => role === 'assistant')
-  expect(said.map(({ content }) => content)).toEqual(['One.', 'Two.', 'Three.', 'Four.'])
-  await after.shutdownAgentMode()
-})
+/** What the agent knows of its own answers after the next start. */
+async function saidBefore({ appData, workspace }: { appData: string; workspace: string }): Promise<string[]> {
+  const world = createAgentWorld({ server: () => server.baseUrl, appData })
+  await world.run('!say Hello.', { workspaceDir: workspace })
+  await world.shutdownAgentMode()
+  return (await lastBody()).messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []))
+}
 
 const byName = (tools: AgentTool[], more: Partial<AgentCapability> = {}): AgentCapability => ({
   id: 'test',

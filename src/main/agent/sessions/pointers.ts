@@ -25,32 +25,33 @@ export type SessionPointers = ReturnType<typeof createSessionPointers>
 export function createSessionPointers(dataFolder: () => string, log: AgentLog) {
   const fileName = () => join(dataFolder(), 'agent-sessions.json')
 
-  function read(): Record<string, SessionPointer> {
+  /**
+   * Nothing for one that is damaged, or that nobody may read. Fails where it can't be read now: whoever took it for empty
+   * would begin every conversation anew.
+   */
+  function find(): Record<string, SessionPointer> | undefined {
     try {
       const stored: unknown = JSON.parse(readTextSync(fileName()))
-      return isRecord(stored) ? (stored as Record<string, SessionPointer>) : {}
-    } catch {
-      return {}
+      return isRecord(stored) ? (stored as Record<string, SessionPointer>) : undefined
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return {}
+      if (error instanceof SyntaxError || hasErrorCode(error, 'EACCES', 'EPERM')) return undefined
+      throw error
     }
   }
+
+  const read = () => find() ?? {}
 
   function change(apply: (pointers: Record<string, SessionPointer>) => void) {
     try {
-      keepDamagedFile()
-      const pointers = read()
-      apply(pointers)
-      replaceFileSync(fileName(), JSON.stringify(pointers, null, 2))
+      const pointers = find()
+      // It may still tell somebody which conversations there were.
+      if (!pointers) setUnusableFileAside(fileName())
+      const changed = pointers ?? {}
+      apply(changed)
+      replaceFileSync(fileName(), JSON.stringify(changed, null, 2))
     } catch (error) {
       log.warn(`failed to write agent session store: ${extractMessage(error)}`, LOG_SOURCE)
-    }
-  }
-
-  /** It may still tell somebody which conversations there were. */
-  function keepDamagedFile() {
-    try {
-      if (!isRecord(JSON.parse(readTextSync(fileName())))) setUnusableFileAside(fileName())
-    } catch (error) {
-      if (!hasErrorCode(error, 'ENOENT')) setUnusableFileAside(fileName())
     }
   }
 

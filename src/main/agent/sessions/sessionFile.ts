@@ -30,21 +30,24 @@ export function cutTornLine(path: string) {
 
 /**
  * Each line names the one before it, so a single one that the disk refused would part the conversation. After a failure the
- * next message brings the whole file anew.
+ * next message brings the whole file anew, or else the end of the session, for which the answer is to be called.
  */
-export function keepWhole(session: SessionManager, onFailure: (error: unknown) => void) {
+export function keepWhole(session: SessionManager, onFailure: (error: unknown) => void): () => void {
   const append = session._persist.bind(session)
   let isTorn = false
-  session._persist = (entry) => {
+
+  function write(work: () => void) {
     try {
-      if (isTorn) writeAnew(session)
-      else append(entry)
+      work()
       isTorn = false
     } catch (error) {
       isTorn = true
       onFailure(error)
     }
   }
+
+  session._persist = (entry) => write(() => (isTorn ? writeAnew(session) : append(entry)))
+  return () => isTorn && write(() => writeAnew(session))
 }
 
 function writeAnew(session: SessionManager) {

@@ -148,7 +148,9 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
     try {
       const stored = pointers.sessionFileOf(sessionId, workspaceDir)
       const sessionManager = openSessionFile(runtime, access.cwd, stored, sessionId)
-      keepWhole(sessionManager, (error) => log.warn(`session file not written: ${extractMessage(error)}`, LOG_SOURCE))
+      const finishFile = keepWhole(sessionManager, (error) =>
+        log.warn(`session file not written: ${extractMessage(error)}`, LOG_SOURCE),
+      )
       const settingsManager = runtime.SettingsManager.inMemory({ retry: RETRY })
       const said = () => messagesIn(sessionManager)
       const window = () => contextWindowOf(modelConfig, limits())
@@ -217,7 +219,10 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         ...(sampling && { sampling }),
         ...(config.planningThinkingOnly && capabilities.planningEnd && { planningEnd: capabilities.planningEnd }),
         ...(capabilities.planHandoff && { planHandoff: capabilities.planHandoff }),
-        dispose: () => dispose(live, access, close),
+        async dispose() {
+          finishFile()
+          await dispose(live, access, close)
+        },
       }
       await startExtensions(live)
       // An extension that registers a provider has the runtime look the model up again.
