@@ -188,6 +188,7 @@ export const ENGLISH = {
   'memory/project': 'This project:',
   'memory/no-skills': 'No procedures have been written down yet.',
   'memory/tidy': 'Memory is tidy.',
+  'memory/kept': 'Some notes could not be tidied up and stay as they were.',
   'memory/indexed': 'Past sessions can be searched now.',
 
   /* documents, and a station's locks */

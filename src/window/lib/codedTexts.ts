@@ -135,6 +135,7 @@ const KEYS: Record<TextCode, MessageKey> = {
   'memory/project': 'AGENT_MEMORY_PROJECT',
   'memory/no-skills': 'AGENT_MEMORY_NO_SKILLS',
   'memory/tidy': 'AGENT_MEMORY_TIDY',
+  'memory/kept': 'AGENT_MEMORY_KEPT',
   'memory/indexed': 'AGENT_MEMORY_INDEXED',
   'documents/not-searched': 'RAG_SEARCH_FAILED',
   'documents/nothing-found': 'RAG_NOTHING_FOUND',

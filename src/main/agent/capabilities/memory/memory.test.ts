@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
 import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
+import { ENGLISH } from '../../../../common/lib/codedTexts.ts'
 import type { AgentModeModelConfig } from '../../../../common/types/agent.ts'
 import { createSpareTime, type InSpareTime } from '../../../kernel/orchestrator/spareTime.ts'
 import type { AgentModeDeps } from '../../agentMode.ts'
@@ -223,9 +224,9 @@ test('on a slow computer nobody waits for it, and it is done later', async () =>
 })
 
 test.each([
-  ['a full memory is tidied up, also by a model that leaves out the empty lists', 40, 40],
-  ['a model that forgets most of the notes changes nothing', 5, 60],
-])('%s', async (_what, told, kept) => {
+  ['a full memory is tidied up, also by a model that leaves out the empty lists', 40, 40, 'memory/tidy'],
+  ['a model that forgets most of the notes changes nothing, and says so', 5, 60, 'memory/kept'],
+] as const)('%s', async (_what, told, kept, code) => {
   const notes = Array.from({ length: 60 }, (_, index) => `${index}${' so'.repeat(90)}`)
   const tidy = `!say ${JSON.stringify({ general: notes.slice(-told) })}`
   const world = open(undefined, {
@@ -236,7 +237,7 @@ test.each([
     },
   })
   writeGeneralNotes(world, notes)
-  expect((await world.run('/memory-consolidate', { capabilities })).text).toBe('Memory is tidy.')
+  expect((await world.run('/memory-consolidate', { capabilities })).text).toBe(ENGLISH[code])
   expect(generalNotes(world)).toBe(asFile(notes.slice(-kept)))
   await world.shutdownAgentMode()
 })

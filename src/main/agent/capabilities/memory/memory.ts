@@ -131,8 +131,7 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, rea
     },
     async '/memory-consolidate'({ model }) {
       const reviewer = createReviewer(await loadAgentRuntime(host.agentDir), notes)
-      await reviewer.consolidate(model)
-      tell('memory/tidy')
+      tell((await reviewer.consolidate(model)) ? 'memory/tidy' : 'memory/kept')
     },
     async '/memory-index-sessions'() {
       await sessions()

@@ -3,7 +3,7 @@ import type { ExtensionContext } from '@mariozechner/pi-coding-agent'
 import { z } from 'zod'
 import type { AgentRuntime } from '../../runtime/loadRuntime.ts'
 import { writeLearnedSkill } from './learnedSkills.ts'
-import { noteSubjects, type MemoryNotes, type NoteSubject } from './notes.ts'
+import { noteSubjects, type MemoryNotes } from './notes.ts'
 
 const NoteSchema = z.object({ about: z.enum(noteSubjects), text: z.string() })
 const ReviewSchema = z.object({
@@ -61,25 +61,28 @@ export function createReviewer({ completeSimple }: Pick<AgentRuntime, 'completeS
       for (const skill of skills) writeLearnedSkill(notes.memoryDir, skill)
     },
 
-    /** A list that has lost half of its notes is a mistake of the model, and changes nothing. */
-    async consolidate(model: ExtensionContext['model'], signal?: AbortSignal): Promise<Record<NoteSubject, number>> {
+    /** Whether all notes are tidy. A list that has lost half of them is a mistake of the model, and changes nothing. */
+    async consolidate(model: ExtensionContext['model'], signal?: AbortSignal): Promise<boolean> {
       const before = current()
       const text = JSON.stringify(before)
       // The answer is about as long, and in some scripts each letter is a token.
       const maxTokens = Math.max(ANSWER_TOKENS, text.length)
       const after = ConsolidationSchema.parse(await ask(model, CONSOLIDATE, text, { signal, maxTokens }))
-      const removed = { general: 0, user: 0, project: 0 }
+      let isTidy = true
       for (const subject of noteSubjects) {
-        const tidy = after[subject] ?? []
-        if (tidy.length <= before[subject].length / 2 || tidy.length > before[subject].length) continue
+        const [noted, tidy] = [before[subject], after[subject] ?? []]
+        if (noted.length === 0) continue
+        if (tidy.length <= noted.length / 2 || tidy.length > noted.length) {
+          isTidy = false
+          continue
+        }
         // Another agent may have remembered or forgotten something meanwhile.
         const known = notes.read(subject)
-        const isForgotten = (note: string) => before[subject].includes(note) && !known.includes(note)
-        const added = known.filter((note) => !before[subject].includes(note))
+        const isForgotten = (note: string) => noted.includes(note) && !known.includes(note)
+        const added = known.filter((note) => !noted.includes(note))
         notes.write(subject, [...tidy.filter((note) => !isForgotten(note)), ...added])
-        removed[subject] = before[subject].length - tidy.length
       }
-      return removed
+      return isTidy
     },
   }
 }
