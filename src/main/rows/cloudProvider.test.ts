@@ -1,13 +1,16 @@
 import { statSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startModelEndpoint, type ModelEndpoint } from '../../../tests/fakes/modelEndpoint.ts'
 import { readTree, temporaryFolder, writeTree } from '../../../tests/fakes/tree.ts'
 import type { RequestContext } from '../../shell/types.ts'
 import { fetchCloudUpstream, type CloudUpstreamRequest } from '../chat/model/cloudUpstream.ts'
 import { createProviderKeys } from '../chat/model/providerKeys.ts'
 import { buildCloudProviderRegistry } from './cloudProvider.ts'
+
+vi.mock(import('node:fs/promises'), { spy: true })
 
 const context = {} as RequestContext
 /** Good enough to see that nothing is stored in the clear. */
@@ -60,6 +63,12 @@ test('a key is kept encrypted, without the blanks around it, until it is cleared
     await save('custom', 'abc')
     expect([await clear(), await read('custom'), readTree(folder)]).toEqual([{ success: true }, null, {}])
   }
+})
+
+test('a key that another program holds for a moment is still there', async () => {
+  await save('custom', 'abc')
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY' }))
+  expect(await read('custom')).toBe('abc')
 })
 
 test('the key of a Shared Use visitor reaches no file and goes with the visitor, who can delete none of the owner’s', async () => {

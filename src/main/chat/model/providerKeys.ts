@@ -6,6 +6,7 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { READING, withPatience } from '../../../common/lib/patience.ts'
 import type { Secrets } from '../../../shell/system/secrets.ts'
 import { replaceFileSync } from '../../kernel/files/atomicFile.ts'
 import { assertSafeFileId, isSafeFileId } from '../../kernel/files/jsonFiles.ts'
@@ -42,7 +43,9 @@ export function createProviderKeys(
     }
     try {
       const path = pathOf(providerId)
-      const { data, origin } = KeyFileSchema.parse(JSON.parse(await readFile(path, 'utf8')))
+      const { data, origin } = KeyFileSchema.parse(
+        JSON.parse(await withPatience(() => readFile(path, 'utf8'), READING)),
+      )
       if (!isFor(origin, asked)) return null
       const key = await secrets.decrypt(Uint8Array.from(data))
       if (asked && !origin) write(path, Buffer.from(data), asked)
