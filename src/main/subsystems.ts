@@ -30,6 +30,7 @@ import { readGame } from './agent/games/library.ts'
 import { createArtifact, type Artifact } from './artifact/artifact.ts'
 import { artifactRunTag } from './artifact/run/activeRun.ts'
 import { traceOfRun } from './artifact/run/traceOfRun.ts'
+import { fileMarkOf } from './artifact/workflow/rewriteWorkflow.ts'
 import { createChat, type Chat } from './chat/chat.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
 import { createEventBus } from './kernel/events/eventBus.ts'
@@ -305,8 +306,10 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
   // What a visitor has made goes with the visitor, whoever ran it.
   events.onKernelEvent((event) => {
     if (event.type !== 'artifact-item') return
-    for (const path of mediaFilesOf(event.item, zmbxMedia))
-      userData.noteVisitorFile(path).catch((error) => warn(ipcErrorText(error)))
+    const { item } = event
+    const notes = mediaFilesOf(item, zmbxMedia).map(userData.noteVisitorFile)
+    if (item.state === 'queued') notes.push(userData.noteVisitorMark(fileMarkOf(item.id)))
+    for (const noted of notes) noted.catch((error) => warn(ipcErrorText(error)))
   })
   const sharedUse = createSharedUse({
     events,

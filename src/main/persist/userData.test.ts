@@ -117,6 +117,19 @@ test('with a visitor go exactly the files that their run has written, also after
   expect((await data.names()).filter((name) => /\./.test(name))).toEqual(['media/input/owner.png', 'secret.txt'])
 })
 
+test('what ComfyUI still saves for a visitor who has left goes with the next one', async () => {
+  isVisitor = true
+  await userData.noteVisitorMark('0123abcd')
+  const files = () => data.names().then((names) => names.filter((name) => /\./.test(name)))
+  for (const name of ['Made_0123abcd_00001_.png', 'films/Made_0123abcd_00001.mp4', 'Made_4567abcd_00001_.png'])
+    await data.put(`media/${name}`, 'x')
+  await userData.wipeDemo()
+  expect(await files()).toEqual(['media/Made_4567abcd_00001_.png', 'visitor-files.txt'])
+  await data.put('media/Made_0123abcd_00002_.png', 'x')
+  await userData.wipeDemo()
+  expect(await files()).toEqual(['media/Made_4567abcd_00001_.png'])
+})
+
 test.skipIf(process.platform === 'win32')(
   'a visitor’s file that somebody holds keeps no station from starting',
   async () => {

@@ -74,6 +74,7 @@ export function createUserData(given: Omit<ConversationFileDeps, 'writes'>) {
     grants,
     ragDocuments,
     noteVisitorFile: visitorFiles.noteVisitorFile,
+    noteVisitorMark: visitorFiles.noteVisitorMark,
     saveGeneratedAudioFile: createAudioFiles(visitorFiles).saveGeneratedAudioFile,
     demoWipeSteps,
     /** For each new visitor. */

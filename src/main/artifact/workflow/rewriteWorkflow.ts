@@ -182,13 +182,16 @@ function isGiven({ displayed, modifiable }: Pick<ArtifactRunInput, 'displayed' |
   return displayed !== false && modifiable !== false
 }
 
+/** Stands in the name of each file that ComfyUI saves for the item. */
+export const fileMarkOf = (itemId: string) => itemId.slice(0, 8)
+
 /** Each prompt saves under a name of its own: ComfyUI would name the old file of an equal graph, even a deleted one. */
 export function workflowOfItem(workflow: ComfyUIApiWorkflow, seed: number, itemId: string): ComfyUIApiWorkflow {
   const own = structuredClone(workflow)
   modifySettingInWorkflow(own, 'seed', String(Math.round(seed)))
   for (const { inputs } of Object.values(own)) {
     if (inputs && typeof inputs.filename_prefix === 'string') {
-      inputs.filename_prefix = `${inputs.filename_prefix}_${itemId.slice(0, 8)}`
+      inputs.filename_prefix = `${inputs.filename_prefix}_${fileMarkOf(itemId)}`
     }
   }
   return own
