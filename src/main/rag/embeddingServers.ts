@@ -1,5 +1,6 @@
 /** Which backend service makes embeddings, and where its server listens: asked anew each time, since servers move. */
 import { LOCAL_LLM_SERVICES, type LocalLlmBackend } from '../../common/lib/chat/localServices.ts'
+import { createPatientSearch } from './patientSearch.ts'
 
 export interface EmbeddingHost {
   readonly baseUrl: string
@@ -12,6 +13,8 @@ export type FindEmbeddingHost = (serviceId: string) => EmbeddingHost | undefined
 
 export function createEmbeddingServers(getService: FindEmbeddingHost) {
   return {
+    searchPatiently: createPatientSearch(),
+
     /* For chat turns */
 
     async ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void> {
@@ -34,7 +37,7 @@ export function createEmbeddingServers(getService: FindEmbeddingHost) {
         throw new Error(`The embedding backend for '${backend}' is not installed.`)
       }
       await service.ensureEmbeddingServerReady(embeddingModel)
-      const url = service.getEmbeddingServerUrl?.()
+      const url = service.getEmbeddingServerUrl?.(embeddingModel)
       if (!url) throw new Error('The embedding server did not come up.')
       return url
     },

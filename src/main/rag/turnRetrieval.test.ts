@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TurnSearch } from '../../common/types/chat.ts'
 import type { EmbedInquiry } from '../../common/types/rag.ts'
+import { createPatientSearch } from './patientSearch.ts'
 import { createTurnRetrieval, type TurnRetrievalDeps } from './turnRetrieval.ts'
 
 const request: TurnSearch = {
@@ -32,6 +33,7 @@ function retrieve(changes: Partial<TurnRetrievalDeps>, signal = new AbortControl
       inquiries.push(inquiry)
       return inquiry.ragList.map(({ hash }) => ({ pageContent: `About ${hash}`, metadata: { source: `/${hash}.txt` } }))
     },
+    searchPatiently: createPatientSearch(),
     warn: (message) => void warnings.push(message),
     emitFailure: ({ userMessage }) => void told.push(userMessage),
     emitActivity() {},

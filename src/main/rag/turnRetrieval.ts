@@ -9,12 +9,14 @@ import type { TurnSearch } from '../../common/types/chat.ts'
 import type { KernelActivity } from '../../common/types/kernel.ts'
 import type { EmbedInquiry, IndexedDocument, RagDocumentSection, RagSourceDocument } from '../../common/types/rag.ts'
 import type { EventBus } from '../kernel/events/eventBus.ts'
+import type { SearchPatiently } from './patientSearch.ts'
 import type { DocumentReading, RetrievalCaller } from './retrievalWorker.ts'
 
 export interface TurnRetrievalDeps extends Pick<EventBus, 'emitFailure' | 'emitActivity'> {
   ensureEmbeddingServerReady(serviceId: string, embeddingModel: string): Promise<void>
   getEmbeddingServerUrl(serviceId: string, embeddingModel: string): string | null | undefined
   retrieveChunks(inquiry: EmbedInquiry, caller: RetrievalCaller): Promise<RagSourceDocument[]>
+  searchPatiently: SearchPatiently
   /** null: none were ever stored. */
   loadDocuments(): Promise<RagDocumentSection | null>
   warn(message: string): void
@@ -35,7 +37,7 @@ export type RetrieveRagForTurn = (
 ) => Promise<PreparedRag>
 
 export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn {
-  const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, loadDocuments } = deps
+  const { ensureEmbeddingServerReady, getEmbeddingServerUrl, retrieveChunks, searchPatiently, loadDocuments } = deps
 
   async function findPassages(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
     const { query, documentHashes, embeddingServiceName, embeddingModel, maxResults, perDocResults } = request
@@ -59,25 +61,6 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
       useGroupRetrieval: request.useGroupRetrieval,
     }
     return retrieveChunks(inquiry, caller)
-  }
-
-  /** With the embedding model that each needs: the one server has one at a time. */
-  const running = new Map<Promise<unknown>, string>()
-
-  function findOnce(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
-    const search = findPassages(request, caller)
-    running.set(search, request.embeddingModel)
-    return search.finally(() => running.delete(search))
-  }
-
-  /** A picture that begins meanwhile ends the embedding server, which comes back for whoever asks. So does another's search. */
-  function findPatiently(request: TurnSearch, caller: RetrievalCaller): Promise<RagSourceDocument[]> {
-    return findOnce(request, caller).catch(async (error: unknown) => {
-      const others = [...running].filter(([, model]) => model !== request.embeddingModel)
-      await Promise.allSettled(others.map(([search]) => search))
-      if (caller.signal?.aborted) throw error
-      return findOnce(request, caller)
-    })
   }
 
   /** A long document takes minutes without a graphics card, and whoever waits sees how far it is. */
@@ -112,7 +95,11 @@ export function createTurnRetrieval(deps: TurnRetrievalDeps): RetrieveRagForTurn
   return async (request, systemPrompt, signal) => {
     try {
       const passages = await showingReading(request, (onReading) =>
-        abortable(findPatiently(request, { signal, onReading }), signal, 'Stopped'),
+        abortable(
+          searchPatiently(request.embeddingModel, () => findPassages(request, { signal, onReading }), signal),
+          signal,
+          'Stopped',
+        ),
       )
       const documents = request.documentHashes.join()
       if (passages.length === 0 && !searched.has(documents)) reportNothingFound()

@@ -24,7 +24,7 @@ export interface DocumentSearchDeps
   extends
     Pick<WindowTools, 'executeToolInRenderer'>,
     Pick<Retrieval['documentIndex'], 'ingestDocument' | 'retrieveChunks'>,
-    Pick<Retrieval['embeddingServers'], 'ensureEmbeddingServer'> {}
+    Pick<Retrieval['embeddingServers'], 'ensureEmbeddingServer' | 'searchPatiently'> {}
 
 interface SearchInput {
   files?: unknown
@@ -109,36 +109,25 @@ function searchTool(host: CapabilityHost, deps: DocumentSearchDeps): AgentTool {
       if (document) ragList.push(document)
     }
     if (ragList.length === 0) return `No documents could be indexed for this query. Skipped:\n${listOf(skipped)}`
-    let backendBaseUrl: string
+    const inquiry = { prompt: query, ragList, embeddingModel: model, maxResults: passageCount(input.k) }
+    let hasServer = false
+    const find = async () => {
+      hasServer = false
+      const backendBaseUrl = await deps.ensureEmbeddingServer(backend, model)
+      hasServer = true
+      return deps.retrieveChunks({ ...inquiry, backendBaseUrl, useGroupRetrieval: false }, { signal })
+    }
+    let chunks: RagSourceDocument[]
     try {
-      // Media runs stop the server, and it comes back at another address.
-      backendBaseUrl = await abortable(deps.ensureEmbeddingServer(backend, model), signal, CANCELLED)
+      chunks = await abortable(deps.searchPatiently(model, find, signal), signal, CANCELLED)
     } catch (error) {
-      if (signal?.aborted) throw error
+      if (signal?.aborted || hasServer) throw error
       return `Could not start the embedding model "${model}" (${extractMessage(error)}). ${READ_INSTEAD}`
     }
-    const maxResults = passageCount(input.k)
-    const inquiry = {
-      prompt: query,
-      ragList,
-      backendBaseUrl,
-      embeddingModel: model,
-      maxResults,
-      useGroupRetrieval: false,
-    }
-    const found = deps.retrieveChunks(inquiry, { signal }).catch(async (error: unknown) => {
-      if (signal?.aborted) throw error
-      // A media run may have begun meanwhile.
-      return deps.retrieveChunks(
-        { ...inquiry, backendBaseUrl: await deps.ensureEmbeddingServer(backend, model) },
-        { signal },
-      )
-    })
-    const chunks = await abortable(found, signal, CANCELLED)
     const tail = skipped.length > 0 ? `\n\nSkipped:\n${listOf(skipped)}` : ''
     if (chunks.length === 0) return `No passage matched the query.${tail}`
     const labels = new Map(candidates.map(({ path, label }) => [path, label]))
-    return formatPassages(chunks, { labels, k: maxResults, documents: ragList.length }) + tail
+    return formatPassages(chunks, { labels, k: inquiry.maxResults, documents: ragList.length }) + tail
   }
 
   /** Before anybody is asked for a download. */

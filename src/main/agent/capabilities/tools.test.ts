@@ -4,6 +4,7 @@ import { validateToolArguments } from '@mariozechner/pi-ai'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { AgentToolSpec } from '../../../common/types/agent.ts'
+import { createPatientSearch } from '../../rag/patientSearch.ts'
 import type { CapabilityHost } from './capability.ts'
 import { createCatalog, type CatalogDeps } from './catalog.ts'
 
@@ -34,6 +35,7 @@ function createDeps() {
     ingestDocument: vi.fn(async (document: object) => ({ ...document, splitDB: [{ pageContent: 'x', metadata: {} }] })),
     retrieveChunks: vi.fn(async () => [] as unknown[]),
     ensureEmbeddingServer: vi.fn(async () => 'http://127.0.0.1:9'),
+    searchPatiently: createPatientSearch(),
     sendNotification: vi.fn(),
   }
 }
@@ -210,6 +212,29 @@ Skipped:
     deps.executeToolInRenderer.mockResolvedValue({ status: 'declined' })
     expect(await search({ files: ['report.pdf'], query: 'x' })).toContain('declined the embedding model')
     expect(deps.ingestDocument).not.toHaveBeenCalled()
+  })
+
+  test('a search that lost the one server to a chat with another model waits until that one is through', async () => {
+    const order: string[] = []
+    const { promise: chatEnds, resolve: endChat } = Promise.withResolvers<void>()
+    const chat = deps.searchPatiently('of the chat', () => chatEnds.then(() => void order.push('chat')))
+    deps.retrieveChunks
+      .mockImplementationOnce(async () => {
+        setTimeout(endChat, 20)
+        throw new Error("The embedding server can't be reached.")
+      })
+      .mockImplementation(async () => {
+        order.push('agent')
+        return []
+      })
+    expect(await search({ files: ['report.pdf'], query: 'x' })).toBe('No passage matched the query.')
+    await chat
+    expect(order).toEqual(['chat', 'agent'])
+  })
+
+  test('a server that doesn’t start is named, with what to do instead', async () => {
+    deps.ensureEmbeddingServer.mockRejectedValue(new Error('no memory'))
+    expect(await search({ files: ['report.pdf'], query: 'x' })).toMatch(/^Could not start .* \(no memory\)\. Read/)
   })
 
   test('one file may be given as a text: small models write it so', async () => {
