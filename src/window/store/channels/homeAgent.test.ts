@@ -600,6 +600,9 @@ test('documents become the thread’s knowledge, and a picture needs a model tha
   pretend(chat, { startTurn: (key) => ({ ...startTurn(key), modelSupportsVision: true }) })
   await hear({ text: 'Which house is this?', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
   expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('The image is damaged'), []])
+  const heic = btoa('\0\0\0\x18ftypheic\0\0\0\0mif1heic')
+  await hear({ text: 'And this?', documents: [{ ...file('IMG_0001.HEIC'), data_base64: heic }] })
+  expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('HEIC and TIFF'), []])
 })
 
 test('a message that comes before the older threads are read waits for its own', async () => {

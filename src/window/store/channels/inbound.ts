@@ -3,7 +3,7 @@
  * line, since the message in hand may be a turn that waits for just such an answer. One line a channel, one message at a time.
  */
 import { CHANNEL_ANSWERING } from '../../../common/lib/channels/answering.ts'
-import type { ChannelKind, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
+import type { ChannelKind, HomeAgentInboundMessage, RemoteDocument } from '../../../common/types/homeAgent.ts'
 import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
 import type { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
 import { say } from '../../lib/codedTexts.ts'
@@ -23,6 +23,8 @@ const MAX_QUEUE_SIZE = 20
 const DROPPED_TOLD_AFTER_MS = 2000
 const QUOTED = { messages: 10, signs: 60 }
 const CANCEL = /^\/cancel\s*$/i
+/** Of a photo that a browser or a messenger hands on as mere bytes, such as the `IMG_0001.HEIC` of many phones. */
+const PICTURE = /\.(hei[cf]|jpe?g|png|gif|webp|avif|bmp|tiff?)$/i
 const HELP_KEYS = {
   reply: 'AGENT_ANSWER_HELP_REPLY',
   thread: 'AGENT_ANSWER_HELP_THREAD',
@@ -182,8 +184,10 @@ export function createInbound(options: InboundOptions) {
   }
 
   async function handle(place: Place, message: HomeAgentInboundMessage): Promise<void> {
-    const { callback, audio = [], documents = [], images: pictures = [] } = message
+    const { callback, audio = [], documents: files = [] } = message
     if (callback !== undefined) return tap(place, callback)
+    const pictures = [...(message.images ?? []), ...files.filter(isPicture)]
+    const documents = files.filter((file) => !isPicture(file))
     let text = message.text ?? ''
     if (audio.length > 0) {
       const spoken = await transcribe(place, audio)
@@ -260,6 +264,8 @@ export function createInbound(options: InboundOptions) {
     },
   }
 }
+
+const isPicture = ({ filename }: RemoteDocument) => PICTURE.test(filename)
 
 function originOf({ channel, ts, chat_id: chatId }: HomeAgentInboundMessage): InboundMeta | undefined {
   if (!channel && !ts && !chatId) return undefined
