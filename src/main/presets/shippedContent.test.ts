@@ -86,7 +86,7 @@ test('agents can do what they are asked, also their preferred models', () => {
   }: ChatPreset) => [name, agentWorkspace, requiresCoding, requiresToolCalling, requiresAgentic, agentCapabilities]
   expect(agents.map(rules).sort()).toEqual([
     ['Agent', 'pick', undefined, true, true, undefined],
-    ['Dodo Rurid', 'games', true, true, true, ['media', 'web-debug', 'game-studio']],
+    ['Dodo Rurid', 'games', true, true, true, ['media', 'web-debug', 'notify', 'game-studio']],
     ['Rudiv Uzovo', 'games', true, true, true, ['game-studio-quick']],
   ])
   const dodo = studio.chat.get('Dodo Rurid')?.systemPrompt ?? ''
