@@ -17,8 +17,10 @@ PATIENCE = 240
 # What is older is news to nobody.
 LONGEST_OUTAGE = 24 * 3600
 LONGEST_PAUSE = 30
-# How often something is sent that may have arrived: twice is better than never, and often enough.
+# How often something is sent that may have arrived: twice is better than never, and often enough. So the last time comes late,
+# when the connection had a while to recover.
 MOST_TIMES = 3
+LONGER_WITHOUT_ANSWER = 10
 # Of which it is known what was said last.
 SUBJECTS = 100
 Result = TypeVar('Result')
@@ -93,7 +95,7 @@ class Outbox:
                     raise
                 logging.warning('No connection (%s), trying again', error)
                 self._wait(pause, until_flush=True)
-                pause = min(pause * 2, LONGEST_PAUSE)
+                pause = min(pause * (LONGER_WITHOUT_ANSWER if isinstance(error, NoAnswer) else 2), LONGEST_PAUSE)
 
     def deliver_newest(
         self, subject: object, send: Callable[[], Result], instead: Result, every: float = 0
