@@ -267,7 +267,10 @@ test('a page that has crashed leads nowhere, and comes back as itself', async ()
   await session.send('Page.navigate', { url: `http://127.0.0.1:${(site.address() as AddressInfo).port}/help` })
   expect(window.isCrashed).toBe(true)
   await window.reload()
-  expect([await nextAnswer(), window.isCrashed, visited.mock.calls]).toEqual(['ready', false, []])
+  expect(await nextAnswer()).toBe('ready')
+  // It answers before it has loaded.
+  await vi.waitUntil(() => !window.isCrashed)
+  expect(visited).not.toHaveBeenCalled()
   await browser.close()
 })
 
