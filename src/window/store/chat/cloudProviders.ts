@@ -20,6 +20,8 @@ export interface CloudProvider {
   /** The address as the user typed it. */
   baseUrl: string
   models: string[]
+  /** The one that headed them, and so answered whoever had chosen none, until the provider took it from its list. */
+  goneModel?: string
   authStyle?: 'bearer' | 'x-api-key' | 'api-key'
   modelCapabilities?: Record<string, CloudModelCapabilities>
 }

@@ -18,7 +18,7 @@ import { setUpDocuments, type DocumentToIndex } from './settings/documents.ts'
 import { serviceOf, type ChatInference } from './settings/inference.ts'
 import { setUpLiveSettings } from './settings/live.ts'
 import { setUpLoadMemory } from './settings/loadMemory.ts'
-import { markChosen } from './settings/models.ts'
+import { choicesWith, markChosen } from './settings/models.ts'
 import { setUpPresetSettings } from './settings/perPreset.ts'
 import { setUpReadiness } from './settings/readiness.ts'
 import { settleStartPreset } from './settings/startPreset.ts'
@@ -111,7 +111,7 @@ export const useTextInference = defineStore('textInference', () => {
     init,
     loadDocuments,
 
-    llmModels: computed(() => markChosen(world.models, settings.selectedModels)),
+    llmModels: computed(() => markChosen(world.models, choicesWith(world.cloudProvider, settings.selectedModels))),
     llmEmbeddingModels: computed(() => markChosen(world.embeddingModels, settings.selectedEmbeddingModels)),
     activeLlmModel: derived((now) => now.activeLlmModel),
     activeModel: derived((now) => now.activeModel),

@@ -43,7 +43,7 @@ export const useCloudMode = defineStore('cloudMode', () => {
   /** A list of models belongs to one address and one key. */
   function forgetModels(id: string): void {
     fetches.delete(id)
-    change(id, { models: [], modelCapabilities: undefined })
+    change(id, { models: [], goneModel: undefined, modelCapabilities: undefined })
   }
 
   function addProvider(provider: Omit<CloudProvider, 'models'> & Partial<CloudProvider>): void {
@@ -112,9 +112,10 @@ export const useCloudMode = defineStore('cloudMode', () => {
     if (!answer.success) throw describeFailure(answer, { providerId: id, upstream: base })
     const { models, modelCapabilities } = readModelList(answer.data)
     // The first one answers whoever has chosen none. Providers put new models first, and those are often the dearest.
-    const usual = models.filter((name) => name === provider.models[0])
-    const ordered = [...new Set([...usual, ...models])]
-    change(id, { models: ordered, modelCapabilities })
+    const usual = provider.goneModel ?? provider.models[0]
+    const ordered = [...new Set([...models.filter((name) => name === usual), ...models])]
+    const goneModel = models.length > 0 && !models.includes(usual) ? usual : undefined
+    change(id, { models: ordered, goneModel, modelCapabilities })
     return ordered
   }
 

@@ -18,7 +18,7 @@ import type { ApiServiceInformation, InferenceDevice, LlamaCppBuildVariant } fro
 import { backendToService, isLocalBackend } from '../backends.ts'
 import { providerBaseUrl, type CloudProvider } from '../cloudProviders.ts'
 import type { ChatSettings } from './chatSettings.ts'
-import { chosenModel, type OfferedModel } from './models.ts'
+import { choicesWith, chosenModel, type OfferedModel } from './models.ts'
 
 /** Below it a merged group of chunks and the prompt around it don't fit. */
 export const TREVANE_KM_CONTEXT_FLOOR = 16384
@@ -80,7 +80,8 @@ export interface ChatInference {
 
 export function inferChat(settings: ChatSettings, preset: ChatPreset | null, world: ChatWorld): ChatInference {
   const { backend } = settings
-  const model = chosenModel(world.models, backend, settings.selectedModels[backend])
+  const choices = choicesWith(world.cloudProvider, settings.selectedModels)
+  const model = chosenModel(world.models, backend, choices[backend])
   const embeddingBackend = embeddingBackendFor(backend, world)
   const embedding = chosenModel(
     world.embeddingModels,
@@ -109,7 +110,7 @@ export function inferChat(settings: ChatSettings, preset: ChatPreset | null, wor
   return {
     activeLlmModel: model,
     activeModel: model?.name,
-    missingModel: backend === 'cloud' && !model ? (settings.selectedModels.cloud ?? undefined) : undefined,
+    missingModel: backend === 'cloud' && !model ? (choices.cloud ?? undefined) : undefined,
     modelSupportsToolCalling: model?.supportsToolCalling === true,
     modelSupportsVision: model?.supportsVision === true,
     modelSupportsThinkingToggle,

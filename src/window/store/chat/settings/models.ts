@@ -80,6 +80,11 @@ export function chosenModel<Offer extends OfferedModel>(
   return own.find((model) => model.name === name) ?? (backend === 'cloud' && name ? undefined : usualChoice(own))
 }
 
+/** A provider's model that answered without having been chosen counts as chosen once it is gone. */
+export function choicesWith(provider: CloudProvider | undefined, choices: ModelChoices): ModelChoices {
+  return { ...choices, cloud: choices.cloud ?? provider?.goneModel ?? null }
+}
+
 export function markChosen(models: readonly OfferedModel[], choices: ModelChoices): LlmModel[] {
   const chosen = new Set(llmBackendTypes.map((backend) => chosenModel(models, backend, choices[backend])))
   return models.map((model) => ({ ...model, active: chosen.has(model) }))

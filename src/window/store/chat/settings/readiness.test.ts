@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { createCancellation, isCancellation } from '../../../../common/lib/appErrors.ts'
 import { CLASSROOM_OPTIONS } from '../../../../common/lib/sharedUse/options.ts'
 import { chatPreset } from '../../../testing/presets.ts'
 import { service } from '../../../testing/services.ts'
 import { useActivities } from '../../activities.ts'
+import { useCloudMode } from '../../cloud/cloudMode.ts'
 import { useDialogStore } from '../../dialog.ts'
 import type { CheckedModel, ModelReference } from '../../models/presence.ts'
 import { toast } from '../../toast.ts'
@@ -158,4 +160,33 @@ test('without a local embedding model a cloud chat goes on without documents', a
   expect(vi.mocked(toast.error).mock.calls).toEqual([
     ['RAG needs a local embedding model. Install one to use documents with Hybrid Cloud.'],
   ])
+})
+
+test('in place of a provider’s model that nobody picked by hand no other answers either, once it is gone', async () => {
+  const { chat, host } = await open()
+  const cloud = useCloudMode()
+  const offer = async (...ids: string[]) => {
+    host.answer({ 'cloudProvider:listModels': () => ({ success: true, data: ids.map((id) => ({ id })) }) })
+    await cloud.fetchModels('custom')
+    return chat.activeModel
+  }
+  host.answer({ 'cloudProvider:getKey': () => null })
+  cloud.toggleFeature(true)
+  cloud.updateProvider('custom', { baseUrl: 'https://models.example' })
+  cloud.addProvider({ id: 'second', name: 'Second', baseUrl: 'https://second.example', models: ['other'] })
+  await nextTick()
+  chat.backend = 'cloud'
+  expect([await offer('cheap', 'dear'), await offer('dear'), await offer('dearest', 'dear')]).toEqual([
+    'cheap',
+    undefined,
+    undefined,
+  ])
+  await expect(chat.checkModelAvailability()).rejects.toThrow("doesn't offer “cheap”")
+  const agent = chat.inferenceForSettings('Agent', { backend: 'cloud', cloudProviderId: 'custom' })
+  const marked = chat.llmModels.filter(({ type, active }) => active && type === 'cloud')
+  expect([agent.inference.missingModel, marked]).toEqual(['cheap', []])
+  cloud.selectProvider('second')
+  expect(chat.activeModel).toBe('other')
+  cloud.selectProvider('custom')
+  expect([await offer('dear', 'cheap'), await offer(), await offer('dear')]).toEqual(['cheap', 'default', 'dear'])
 })
