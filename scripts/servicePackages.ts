@@ -26,12 +26,15 @@ export function installServicePackages(): void {
   console.log('Installing the packages of the services…')
   mkdirSync(join(root, '.cache'), { recursive: true })
   const unfinished = mkdtempSync(join(root, '.cache', 'service-packages-'))
+  let reason = 'Is there a network?'
   try {
     const pip = ['-m', 'pip', '--disable-pip-version-check', '--no-input', 'install', '--quiet', '--no-compile']
     const options = ['--no-deps', '--require-hashes', '--target', unfinished, '--requirement', requirements]
     // A developer's settings may say that pip installs only for him, or only into an environment.
     const env = { ...process.env, PIP_REQUIRE_VIRTUALENV: '0', PIP_USER: '0' }
-    const { status, stderr } = spawnSync(python, [...args, ...pip, ...options], { encoding: 'utf8', env })
+    // They may name another place too. On Windows the root would be that of a drive, and pip's own files may lie on another.
+    const place = ['--prefix=', ...(process.platform === 'win32' ? [] : ['--root=/'])]
+    const { status, stderr } = spawnSync(python, [...args, ...pip, ...options, ...place], { encoding: 'utf8', env })
     if (status === 0) {
       // Valid wherever it is copied to, and whatever the files' times are then.
       const compile = ['-m', 'compileall', '-q', '--invalidation-mode', 'unchecked-hash', unfinished]
@@ -41,10 +44,12 @@ export function installServicePackages(): void {
       return withPatienceSync(() => renameSync(unfinished, packages), JUST_UNPACKED)
     }
     console.error(stderr)
+    // The listed versions fit each other.
+    if (/ResolutionImpossible/.test(stderr)) reason = "A constraint in pip's settings forbids one of them."
   } finally {
     rmSync(unfinished, { recursive: true, force: true })
   }
-  fail('Packages of the services are missing. Is there a network?')
+  fail(`Packages of the services are missing. ${reason}`)
 }
 
 /** A Python that has it, and is recent enough for the services. */
