@@ -5,6 +5,7 @@
  */
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
+import { isPrivateHost } from '../../../common/lib/hosts.ts'
 import type { IpcMutationResult } from '../../../common/types/rows.ts'
 import { isDemoModeActive } from '../../lib/storage/demoAwareStorage.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
@@ -114,7 +115,9 @@ export const useCloudMode = defineStore('cloudMode', () => {
     // The first one answers whoever has chosen none. Providers put new models first, and those are often the dearest.
     const usual = provider.goneModel ?? provider.models[0]
     const ordered = [...new Set([...models.filter((name) => name === usual), ...models])]
-    const goneModel = models.length > 0 && !models.includes(usual) ? usual : undefined
+    // A server at home lists what it has loaded just now, and costs nothing.
+    const isPaid = !isPrivateHost(URL.parse(base)?.hostname ?? '')
+    const goneModel = isPaid && models.length > 0 && !models.includes(usual) ? usual : undefined
     change(id, { models: ordered, goneModel, modelCapabilities })
     return ordered
   }

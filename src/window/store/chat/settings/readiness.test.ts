@@ -189,4 +189,6 @@ test('in place of a provider’s model that nobody picked by hand no other answe
   expect(chat.activeModel).toBe('other')
   cloud.selectProvider('custom')
   expect([await offer('dear', 'cheap'), await offer(), await offer('dear')]).toEqual(['cheap', 'default', 'dear'])
+  cloud.updateProvider('custom', { baseUrl: '192.168.1.5:8080' })
+  expect([await offer('loaded'), await offer('loaded later')]).toEqual(['loaded', 'loaded later'])
 })
