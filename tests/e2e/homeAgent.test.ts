@@ -82,13 +82,17 @@ test('whoever waits at the phone when the application is killed hears so after t
 test('an answer reaches the phone whole, also when the window is loaded anew in the middle of it', async () => {
   const stopped = phone.page.locator('article', { hasText: 'Stopped — Zembrix closed.' })
   const before = await stopped.count()
-  await phone.say('!say The first half\n!wait 5000\n!say and the second.')
+  await phone.say('!say The first half\n!wait 7000\n!say and the second.')
   await phone.hears('The first half')
+  await phone.say('Who waits meanwhile?')
+  const isInLine = () => app.page.evaluate(() => localStorage.getItem('homeAgent')?.includes('"local-web":2'))
+  await expect.poll(isInLine).toBe(true)
   await app.page.reload()
   // Who isn't sure that it helped does so once more.
   await app.page.getByRole('switch', { name: 'Home Agent' }).waitFor()
   await app.page.reload()
   await phone.hears(/The first half.*and the second\./s)
+  await phone.hears('You said: Who waits meanwhile?')
   expect(await stopped.count()).toBe(before)
 })
 

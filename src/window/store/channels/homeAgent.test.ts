@@ -44,7 +44,9 @@ async function open({
   hasLost = false,
   /** Agents that never got what was said to them. */
   lostAnswers = [] as HeldAnswerNote[],
-  /** The page before this one was answering there. */
+  /** What the page before this one has left. */
+  session = {} as Record<string, string>,
+  /** It was answering there. */
   interrupted = undefined as ConversationHydratedThread | undefined,
 } = {}) {
   vi.useRealTimers()
@@ -54,6 +56,7 @@ async function open({
     before() {
       localStorage.setItem('homeAgent', kept)
       heldAnswerJournal.save(lostAnswers)
+      for (const [name, value] of Object.entries(session)) sessionStorage.setItem(name, value)
       const answering = { kind: 'telegram', key: interrupted?.id, before: '' }
       if (interrupted) sessionStorage.setItem('homeAgent.answering', JSON.stringify(answering))
     },
@@ -501,6 +504,42 @@ test('an answer that ended while the page was loaded anew arrives, and isn’t c
   })
   await wait(4000)
   expect(said).toEqual(['reply: It is.'])
+})
+
+test('who waits for the answer of another while the page is loaded anew is answered after it', async () => {
+  const configs = { telegram: { token: 'T', chatId: '7' }, slack: { botToken: 'B', appToken: 'A', userId: 'U' } }
+  const { host, wait, engine } = await open({ configs })
+  const written: Record<string, string[]> = { telegram: ['Is the oven off?', 'And the light?'], slack: ['Who rang?'] }
+  host.answer({ 'channel:poll': (kind) => written[kind]?.splice(0).map((text) => ({ chat_id: '7', text })) ?? [] })
+  await wait(3000)
+  expect(engine.requests).toHaveLength(1)
+  window.dispatchEvent(new Event('pagehide'))
+
+  const next = await open({
+    configs,
+    kept: localStorage.getItem('homeAgent')!,
+    session: { ...sessionStorage },
+    interrupted: {
+      ...{ id: '7', meta: { kind: 'homeAgent', presetName: 'Home Agent' }, ragHashes: [] },
+      messages: [
+        { id: 'question', role: 'user', parts: [{ type: 'text', text: 'Is the oven off?' }] },
+        { id: 'answer', role: 'assistant', parts: [{ type: 'text', text: 'It is.' }] },
+      ],
+    },
+  })
+  await next.wait(4000)
+  await next.answer('One.')
+  await next.wait(500)
+  await next.answer('Two.')
+  await next.wait(4000)
+  const asked = next.engine.requests.map(({ messages }) => messages.at(-1)?.parts.at(-1))
+  expect(asked).toMatchObject([{ text: 'And the light?' }, { text: 'Who rang?' }])
+  expect(next.said.filter((line) => !line.startsWith('update'))).toEqual([
+    'reply: It is.',
+    'reply: One.',
+    'reply: Two.',
+  ])
+  expect(localStorage.getItem('homeAgent')).toContain('"unanswered":{}')
 })
 
 test.each(['from the phone', 'at the computer'])(

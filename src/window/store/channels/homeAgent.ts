@@ -140,6 +140,7 @@ export const useHomeAgent = defineStore('homeAgent', () => {
     commands,
     images: createImageRequests({ threads, turns, runner: mediaRunner, sendMedium }),
     unanswered,
+    isWaiting: turns.isWaiting,
     stopTurn: turns.stop,
     transcribe: (place, audio) => turns.within(place, () => speech.transcribe(place.adapter, audio, place.meta)),
   })
@@ -305,6 +306,8 @@ export const useHomeAgent = defineStore('homeAgent', () => {
   watch(questionChannel, (kind) => questions.retireOutside(kind, outcomeNote('unavailable')))
   // A close may still be refused, and says goodbye by itself.
   window.addEventListener('beforeunload', (event) => void (event.defaultPrevented || closeMessages()))
+
+  window.addEventListener('pagehide', () => usableChannels.forEach(inbound.handOver))
 
   /** Answers the channels that have been told so. */
   function closeMessages() {

@@ -3,7 +3,12 @@
  * line, since the message in hand may be a turn that waits for just such an answer. One line a channel, one message at a time.
  */
 import { CHANNEL_ANSWERING } from '../../../common/lib/channels/answering.ts'
-import type { ChannelKind, HomeAgentInboundMessage, RemoteDocument } from '../../../common/types/homeAgent.ts'
+import {
+  channelKinds,
+  type ChannelKind,
+  type HomeAgentInboundMessage,
+  type RemoteDocument,
+} from '../../../common/types/homeAgent.ts'
 import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
 import type { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
 import { say } from '../../lib/codedTexts.ts'
@@ -13,6 +18,7 @@ import { useConversations } from '../chat/conversations.ts'
 import { toast } from '../toast.ts'
 import type { ImageRequests } from './imageRequests.ts'
 import { CANCEL_CALLBACK, PRESET_CALLBACK } from './imageRequests.ts'
+import { keepWaiting, takeWaiting } from './interrupted.ts'
 import { reply, reportSilently, tell, type Place } from './place.ts'
 import type { createRemoteChat } from './remoteChat.ts'
 import { LOAD_CALLBACK, type ThreadCommands } from './threadCommands.ts'
@@ -59,6 +65,8 @@ interface InboundOptions {
   commands: ThreadCommands
   images: ImageRequests
   unanswered: Unanswered
+  /** Whether the message in hand there waits for the answers of others. */
+  isWaiting(kind: ChannelKind): boolean
   /** False: nothing runs for that channel. */
   stopTurn(kind: ChannelKind): boolean
   /** null: the channel was told why. */
@@ -66,13 +74,23 @@ interface InboundOptions {
 }
 
 export function createInbound(options: InboundOptions) {
-  const { isActive, deafUntil, isAmongVisitors, router, chat, commands, images, unanswered, stopTurn, transcribe } =
-    options
+  const { isActive, deafUntil, isAmongVisitors, router, chat, commands, images, unanswered } = options
+  const { isWaiting, stopTurn, transcribe } = options
   const queues = new Map<ChannelKind, HomeAgentInboundMessage[]>()
-  const [polling, draining] = [new Set<ChannelKind>(), new Set<ChannelKind>()]
+  const polling = new Set<ChannelKind>()
+  /** The message in hand, if any, of each line that moves. */
+  const draining = new Map<ChannelKind, HomeAgentInboundMessage | undefined>()
   /** Whose next poll came while one was open. */
   const due = new Set<ChannelKind>()
   const dropped = new Map<ChannelKind, HomeAgentInboundMessage[]>()
+  /** What waited when the page was loaded anew. It comes before whatever the next poll brings. */
+  const takenOver = new Map<ChannelKind, HomeAgentInboundMessage[]>()
+  for (const kind of channelKinds) {
+    const messages = takeWaiting(kind)
+    if (messages.length === 0) continue
+    takenOver.set(kind, messages)
+    unanswered.takenOver(kind, messages.length)
+  }
 
   /** What the last end of the application has cost the channel. One that can't take it yet is told again. */
   function tellWhatWasLost(adapter: ChannelAdapter): void {
@@ -95,9 +113,10 @@ export function createInbound(options: InboundOptions) {
       await useConversations().whenEarlierLoaded()
       tellWhatWasLost(adapter)
       // Takes until somebody writes, or half a minute.
-      messages = await hostApi.homeAgent.channel.poll(kind)
+      messages = takenOver.get(kind) ?? (await hostApi.homeAgent.channel.poll(kind))
       // Switched off meanwhile: later it would be an old command.
       if (!isActive(kind)) return
+      takenOver.delete(kind)
       for (const message of isAmongVisitors() ? await keepToOwner(adapter, messages) : messages) {
         if (message.sent_at === undefined || message.sent_at > deafUntil(kind)) await sort(adapter, message)
       }
@@ -167,9 +186,10 @@ export function createInbound(options: InboundOptions) {
   async function drain(adapter: ChannelAdapter): Promise<void> {
     const { kind } = adapter
     if (draining.has(kind)) return
-    draining.add(kind)
+    draining.set(kind, undefined)
     try {
       for (let next; isActive(kind) && (next = queues.get(kind)?.shift());) {
+        draining.set(kind, next)
         images.expire()
         await handle({ adapter, meta: originOf(next) }, next).catch((error) =>
           reportSilently(`homeAgent: a message from ${kind} failed`, error),
@@ -258,8 +278,14 @@ export function createInbound(options: InboundOptions) {
   return {
     poll,
     tellWhatWasLost,
+    /** The page goes, and the next one asks what this one hasn't asked yet. */
+    handOver(kind: ChannelKind): void {
+      const inHand = isWaiting(kind) && draining.get(kind)
+      keepWaiting(kind, [...(takenOver.get(kind) ?? []), ...(inHand ? [inHand] : []), ...(queues.get(kind) ?? [])])
+    },
     forget(kind: ChannelKind): void {
       queues.delete(kind)
+      takenOver.delete(kind)
       if (!draining.has(kind)) unanswered.clear(kind)
     },
   }

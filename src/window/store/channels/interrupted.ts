@@ -1,8 +1,12 @@
-/** The answer that is being written to a channel, for the page that comes after this one, but not for the next start. */
+/**
+ * The answer that is being written to a channel, and the questions that wait for theirs, for the page that comes after this one, but
+ * not for the next start.
+ */
 import { z } from 'zod'
-import { channelKinds } from '../../../common/types/homeAgent.ts'
+import { channelKinds, type ChannelKind, type HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 
 const KEY = 'homeAgent.answering'
+const waitingKey = (kind: ChannelKind) => `homeAgent.waiting.${kind}`
 const text = z.string().optional()
 const InterruptibleSchema = z.object({
   kind: z.enum(channelKinds),
@@ -25,4 +29,19 @@ export function noteInterruptible(answer: Interruptible): () => void {
 export function readInterrupted(): Interruptible | undefined {
   const note = sessionStorage.getItem(KEY)
   return note === null ? undefined : InterruptibleSchema.safeParse(JSON.parse(note)).data
+}
+
+export function keepWaiting(kind: ChannelKind, messages: HomeAgentInboundMessage[]): void {
+  if (messages.length === 0) return
+  try {
+    sessionStorage.setItem(waitingKey(kind), JSON.stringify(messages))
+  } catch {
+    // Pictures may be too large for it. Whoever sent them hears that they are lost.
+  }
+}
+
+export function takeWaiting(kind: ChannelKind): HomeAgentInboundMessage[] {
+  const messages = sessionStorage.getItem(waitingKey(kind)) ?? '[]'
+  sessionStorage.removeItem(waitingKey(kind))
+  return JSON.parse(messages) as HomeAgentInboundMessage[]
 }

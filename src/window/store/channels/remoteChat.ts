@@ -103,6 +103,10 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
     work: (key: string, files: Picture[]) => Promise<Result>,
   ): Promise<Result | undefined> {
     const prepare = async () => {
+      // An answer that went on while the page was loaded anew counts as well.
+      await useOpenAiCompatibleChat()
+        .whenResumed()
+        .catch(() => {})
       const key = threads.bringForward()
       const files = await takeImages(place, key, images)
       if (files) await until(() => !useOpenChats().isBusy(key))

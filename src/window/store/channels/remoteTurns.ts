@@ -126,6 +126,8 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     isActive: () => turns.length > 0,
     during,
     inLine,
+    /** Whether the question in hand there has yet to be asked. */
+    isWaiting: (kind: ChannelKind) => [...waiting].some(({ adapter }) => adapter.kind === kind),
     /** False: nothing runs there, and nobody waits. */
     stop(kind: ChannelKind): boolean {
       const turn = [...waiting, ...turns].findLast(({ adapter, stop }) => adapter.kind === kind && stop)

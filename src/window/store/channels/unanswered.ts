@@ -1,5 +1,5 @@
 /**
- * Messages wait in memory alone, and the end of the application takes them along, with the answer that is being written. Whoever
+ * Messages outlast a reload at most, and the end of the application takes them along, with the answer that is being written. Whoever
  * sent them hears so at once, or after the next start when the end was sudden: it is kept where somebody waits, never what was said.
  */
 import { ref } from 'vue'
@@ -57,6 +57,12 @@ export function setUpUnanswered(storageKey: string) {
     /** The page before this one was at the first of its questions, which has its answer now. */
     answeredAfterAll(kind: ChannelKind): void {
       if ((lostQuestions[kind] ?? 1) <= 1) forgetLost(kind)
+    },
+    /** The page before this one has left so many of its questions to this one. Until they are in line somebody waits there still. */
+    takenOver(kind: ChannelKind, count: number): void {
+      const rest = (lostQuestions[kind] ?? count) - count
+      lostQuestions[kind] = rest
+      if (rest <= 0) delete lost[kind]
     },
     /** Everybody who has written there since the start has an answer. */
     allAnswered(kind: ChannelKind): void {
