@@ -140,6 +140,52 @@ test('a question that comes before presets, models and speech are there waits fo
   ])
 })
 
+const cloudModel = { backend: 'cloud', modelId: 'big' }
+test.each([
+  { asked: 'a provider’s model', early: 1, request: { model: cloudModel } },
+  {
+    asked: 'one that is given documents found here',
+    ragHashes: ['plans'],
+    early: 0,
+    request: { model: cloudModel, rag: { embeddingModel: 'own/embed/embed.gguf' } },
+  },
+  {
+    asked: 'the Home Agent, which knows what there is',
+    kind: 'homeAgent' as const,
+    early: 0,
+    request: { model: cloudModel, homeAgentInference: { llmModels: { karvex: [{ name: 'maker/int4' }] } } },
+  },
+])('only who needs the local models waits for their disk: $asked', async ({ ragHashes = [], kind, early, request }) => {
+  const list = Promise.withResolvers<void>()
+  const models = shallowReactive({
+    models: [] as ListedModel[],
+    checkForChat: async () => [],
+    whenReady: () => list.promise,
+  })
+  const provider = { id: 'far', name: 'Far', baseUrl: 'https://far.example', models: ['big'] }
+  const { turns, engine, chat, conversations } = await openChat({
+    presets: [chatPreset('Assistant', { enableRAG: true }), chatPreset('Home Agent')],
+    answers: { 'ragDocuments:read': () => ({ success: true, section: { ragList: [{ hash: 'plans' }] } }) },
+    stored: { textInference: { settingsPerPreset: { 'Home Agent': { backend: 'cloud' } } } },
+    others: {
+      models,
+      cloudMode: { isFeatureEnabled: true, providers: [provider], selectedProviderId: 'far' },
+    },
+  })
+  chat.backend = 'cloud'
+  const conversationKey = conversations.createConversation({ kind })
+  conversations.setThreadRagHashes(conversationKey, ragHashes)
+  conversations.activeKey = conversationKey
+  await flushPromises()
+  void turns.generate('Why?')
+  await flushPromises()
+  const sentEarly = engine.requests.length
+  models.models = localModels
+  list.resolve()
+  await flushPromises()
+  expect([sentEarly, engine.requests]).toMatchObject([early, [request]])
+})
+
 test.each(['another preset', 'another chat'])(
   'a question keeps the preset that it was asked, also when %s is opened while it waits, and no local chat waits for the phone',
   async (opened) => {

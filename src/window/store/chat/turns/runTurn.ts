@@ -139,15 +139,16 @@ async function beginTurn(
   const presets = usePresets()
   // The user may click elsewhere while the rest is read.
   const asked = until(() => presets.catalogLoaded).then(() => settings.resolvePresetForConversation(key))
-  // The window may open before they are there, and the turn would run without its preset, model or documents.
+  // The window may open before they are there, and the turn would run without its preset or documents.
   const known = Promise.all([
     asked,
-    useModels().whenReady(),
     settings.loadDocuments(),
     // Its preset has its address from there.
     useConversations().getThreadKind(key) === 'homeAgent' && Promise.allSettled([whenThere('homeAgent')]),
   ])
   const [choice] = await abortable(known, signal)
+  // The disk of these may be asleep.
+  if (settings.needsLocalModels(key, choice)) await abortable(useModels().whenReady(), signal)
   const turn = settings.startTurn(key, choice)
   if (settings.kmWarmupBlocking && turn.isTrevaneKmRag) throw refuseDuringWarmup(key, surface)
   // A turn without speech has no tools for it.

@@ -5,6 +5,7 @@
 import { toRaw } from 'vue'
 import type { ScreenshotWindow } from '../../../../../common/types/hardware.ts'
 import type { ChatPreset } from '../../../../../common/types/preset.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME } from '../../conversationNames.ts'
 import { useConversations } from '../../conversations.ts'
 import type { ChatSettings } from '../../settings/chatSettings.ts'
 import type { PresetChoice, setUpCoupling } from '../../settings/coupling.ts'
@@ -57,16 +58,12 @@ export function setUpTurns(
   }
 
   /**
-   * The first step of a turn. `asked` is what the conversation ran on when the question was sent. Where the screen still shows
-   * that, it gets the live settings; else the preset's own, and the user's stay where they are.
+   * What a turn runs on that was asked with this choice. Where the screen still shows that, it gets the live settings; else the
+   * preset's own, and the user's stay where they are.
    */
-  function startTurn(
-    conversationKey: string,
-    asked: PresetChoice | undefined = resolvePresetForConversation(conversationKey),
-  ): ChatTurnSettings {
-    stampMetaForConversation(conversationKey, asked)
+  function turnAsked(conversationKey: string, asked: PresetChoice | undefined): ChatTurnSettings {
     const isShown = conversationKey === conversations.activeKey
-    const shown = isShown ? ensureGlobalsMatchConversation(conversationKey) : undefined
+    const shown = isShown ? resolvePresetForConversation(conversationKey) : undefined
     if (asked && (shown?.presetName !== asked.presetName || shown.variant !== asked.variant)) {
       const own = settingsForPreset(asked.presetName, asked.variant)
       if (own) return freeze(conversationKey, own.preset, own.settings)
@@ -74,5 +71,21 @@ export function setUpTurns(
     return freeze(conversationKey, activePreset.value, settings)
   }
 
-  return { liveTurn, startTurn }
+  /** A provider's model does without them, unless documents are searched, or the Home Agent is told what there is. */
+  function needsLocalModels(conversationKey: string, asked: PresetChoice | undefined): boolean {
+    const { cloud, activeModel, willUseRag, preset } = turnAsked(conversationKey, asked)
+    return !cloud || !activeModel || willUseRag || preset?.name === HOME_AGENT_CHAT_PRESET_NAME
+  }
+
+  /** The first step of a turn. `asked` is what the conversation ran on when the question was sent. */
+  function startTurn(
+    conversationKey: string,
+    asked: PresetChoice | undefined = resolvePresetForConversation(conversationKey),
+  ): ChatTurnSettings {
+    stampMetaForConversation(conversationKey, asked)
+    if (conversationKey === conversations.activeKey) ensureGlobalsMatchConversation(conversationKey)
+    return turnAsked(conversationKey, asked)
+  }
+
+  return { liveTurn, needsLocalModels, startTurn }
 }
