@@ -130,6 +130,13 @@ test('a Slack app is set up from its manifest, and its answer takes the place of
   slack.say('Where do buses go?')
   await expect.poll(() => slack.posts.at(-1)?.text).toBe('You said: Where do buses go?')
   expect(slack.posts.filter(({ text }) => text.includes('buses'))).toHaveLength(1)
+
+  // Also when the window is loaded anew in the middle of it.
+  slack.say('!say Boats go\n!wait 5000\n!say to the island.')
+  await expect.poll(() => slack.posts.at(-1)?.text).toContain('Boats go')
+  await page.reload()
+  await expect.poll(() => slack.posts.at(-1)?.text).toMatch(/^Boats go.*to the island\.$/s)
+  expect(slack.posts.filter(({ text }) => text.includes('Boats'))).toHaveLength(1)
 })
 
 test('two messengers, the page and the desk ask at once, three times each, and each reads its own answers', async () => {

@@ -84,6 +84,25 @@ test('a Slack draft is one message, whatever comes before its answer, and ends a
   ])
 })
 
+test('a Slack draft from before the page was loaded anew ends as the answer that goes on, and as no other', async () => {
+  sessionStorage.clear()
+  const question = { channel: 'D1', ts: '1.0' }
+  const before = open(createSlackAdapter, () => ({ success: true, ts: '1.2', channel: 'D1' }))
+  before.adapter.createDraftStream(question).update('Half')
+  await wait(100)
+  const { adapter, sent } = open(createSlackAdapter)
+  const drafts = [{ channel: 'D1', ts: '1.1' }, question, question].map((meta) => adapter.createDraftStream(meta))
+  for (const [index, draft] of drafts.entries()) {
+    void draft.finalize(`Answer ${index}`)
+    await wait(100)
+  }
+  expect(sent.map(([, ...message]) => message)).toEqual([
+    ['reply', 'Answer 0'],
+    ['update', 'Answer 1'],
+    ['reply', 'Answer 2'],
+  ])
+})
+
 test('an answer in Slack that cannot take the place of its draft comes as a message of its own', async () => {
   const { adapter, sent } = open(createSlackAdapter, (count) =>
     count === 2 ? { success: false, error: 'cant_update_message' } : { success: true, ts: '1.2', channel: 'D1' },

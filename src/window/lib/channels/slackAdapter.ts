@@ -36,7 +36,15 @@ const markup: PartMarkup = {
   marker: (line) => line,
 }
 
+/** The message that shows a draft, for the page that comes after this one: an answer that goes on there goes on in it. */
+const DRAFT_KEY = 'slack.draft'
+interface Handle {
+  ts: string
+  channel: string
+}
+
 export function createSlackAdapter(): ChannelAdapter {
+  let left = JSON.parse(sessionStorage.getItem(DRAFT_KEY) ?? 'null') as { question: string; handle: Handle } | null
   const place = (meta?: InboundMeta) => ({ channel: meta?.channel, thread_ts: meta?.threadTs })
   return {
     kind: 'slack',
@@ -84,7 +92,11 @@ export function createSlackAdapter(): ChannelAdapter {
         isOn = false
       }
     },
-    createDraftStream,
+    createDraftStream(meta) {
+      const handle = left && left.question === meta?.ts ? left.handle : undefined
+      if (handle) left = null
+      return createDraftStream(meta, handle)
+    },
     formatMarkdown: markdownToSlackMrkdwn,
     formatRichSnippet: htmlSnippetToSlackMrkdwn,
     formatDraft: (parts) => renderDraft(parts, markup),
@@ -104,11 +116,10 @@ function withHandle(answer: ChannelAnswer) {
   return sent(answer, ts && channel ? { ts, channel } : undefined)
 }
 
-function createDraftStream(meta?: InboundMeta): DraftStream {
+function createDraftStream(meta?: InboundMeta, handle?: Handle): DraftStream {
   const channel = meta?.channel
   const spinner = createSpinner()
   let [text, accepted, isStopped] = ['', '', false]
-  let handle: { ts: string; channel: string } | undefined
   let firstPost: Promise<void> | undefined
 
   /** Everybody who comes before its answer waits for the same one: a second would stay beside the one that is edited. */
@@ -117,6 +128,7 @@ function createDraftStream(meta?: InboundMeta): DraftStream {
     if (!ref?.ts || !ref.channel) return
     handle = { ts: ref.ts, channel: ref.channel }
     accepted = first
+    if (meta?.ts) sessionStorage.setItem(DRAFT_KEY, JSON.stringify({ question: meta.ts, handle }))
   }
 
   async function show(shown: string): Promise<void> {
@@ -148,6 +160,7 @@ function createDraftStream(meta?: InboundMeta): DraftStream {
       cancel()
       if (!final) return
       await firstPost
+      sessionStorage.removeItem(DRAFT_KEY)
       // What doesn't fit into one message follows in others, once the service knows that this is the end.
       const edit = handle && { ...handle, text: final, final: true }
       const edited = edit && (await send('update', edit).catch(() => undefined))
