@@ -177,6 +177,18 @@ test('a hub that takes only two connections brings as much as two do', async () 
   expect(performance.now() - begun).toBeLessThan(5000)
 })
 
+test('a hub that took only two connections for a moment soon gets more again', async () => {
+  const huge = 'maker/huge/huge.bin'
+  const behaviour = { bytesPerSecond: 2_000_000, delay: 100 }
+  onTestFinished(() => hub.behave(huge))
+  hub.behave(huge, { ...behaviour, connections: 2 })
+  const records = service.download([model('maker/huge')])
+  while (!(Number((await records.next()).value!.percent) > 1));
+  hub.behave(huge, behaviour)
+  await expect.poll(() => hub.sending.filter((file) => file === huge).length).toBeGreaterThan(3)
+  await stop()
+})
+
 describe('a stop', () => {
   const slow = 'maker/slow/slow.bin'
   const hasEnded = () => expect.poll(() => hub.sending).not.toContain(slow)

@@ -9,7 +9,7 @@ import logging
 from collections import deque
 from collections.abc import Callable
 from contextlib import suppress
-from threading import Condition, Thread
+from threading import Condition, Lock, Thread
 
 from downloads.partial_file import CONNECTIONS, Outdated, PartialFile, Stretch, stretch_size
 from downloads.stop_switch import StopSwitch
@@ -19,6 +19,8 @@ from patience import patiently
 
 # What always breaks on the way would come for ever.
 MOST_TIMES_IN_ONE = 5
+# In seconds: when a connection that the hub refused asks again. Each refusal doubles it.
+FIRST_ABSENCE = 1.0
 
 
 class NotWanted(Exception):
@@ -41,6 +43,8 @@ class Fetcher:
         self._failure: Exception | None = None
         self._arrived = 0
         self._connections = 0
+        self._asking = Lock()
+        self._absence = FIRST_ABSENCE
 
     def fetch(self, files: list[HubFile]) -> None:
         for file in files:
@@ -52,9 +56,12 @@ class Fetcher:
         for _ in range(self._connections):
             Thread(target=self._work, daemon=True).start()
         with self._news:
-            self._news.wait_for(lambda: self._failure or not (self._waiting or self._begun))
+            self._news.wait_for(self._is_over)
         if self._failure:
             raise self._failure
+
+    def _is_over(self) -> bool:
+        return bool(self._failure) or not (self._waiting or self._begun)
 
     def _useful_connections(self) -> int:
         stretches = sum(max(1, -(-file.size // stretch_size(file.size))) for file in self._waiting)
@@ -71,10 +78,8 @@ class Fetcher:
         """What each connection does."""
         try:
             while task := self._next_stretch():
-                with suppress(Outdated):
+                with suppress(Outdated, NotWanted):
                     self._get(*task)
-        except NotWanted:
-            logging.info('The hub takes fewer connections: %d go on', self._connections)
         except Exception as error:
             with self._news:
                 self._failure = self._failure or error
@@ -82,7 +87,7 @@ class Fetcher:
 
     def _next_stretch(self) -> tuple[PartialFile, Stretch] | None:
         with self._news:
-            while not self._failure and (self._waiting or self._begun):
+            while not self._is_over():
                 for partial in self._begun:
                     if stretch := partial.take():
                         return partial, stretch
@@ -115,9 +120,9 @@ class Fetcher:
 
     def _receive(self, partial: PartialFile, stretch: Stretch) -> None:
         """Tries again while nothing comes: at once, and then ever later."""
-        tries, waited = 0, 0.0
+        tries, waited, arrived = 0, 0.0, self._arrived
         while stretch.missing:
-            missing, arrived = stretch.missing, self._arrived
+            missing = stretch.missing
             try:
                 self._receive_rest(partial, stretch)
             except HubUnreachable as error:
@@ -126,7 +131,8 @@ class Fetcher:
                 if self._arrived > arrived:
                     waited = 0.0
                     if tries:
-                        self._leave_to_others(stretch)
+                        self._leave_to_others(partial.file, stretch)
+                    arrived = self._arrived
                 if tries and waited >= self._hub.settings.patience:
                     raise
                 pause = min(2.0 ** (tries - 1), 30.0) if tries else 0.0
@@ -134,14 +140,32 @@ class Fetcher:
                 logging.info('%s goes on at %d bytes in %d s: %s', partial.file.path, stretch.next, pause, error)
                 self._switch.pause(pause)
 
-    def _leave_to_others(self, stretch: Stretch) -> None:
+    def _leave_to_others(self, file: HubFile, stretch: Stretch) -> None:
         with self._news:
             if self._connections == 1:
                 return
             self._connections -= 1
             stretch.is_taken = False
             self._news.notify_all()
+        logging.info('The hub takes fewer connections: %d go on', self._connections)
+        self._stay_away(file)
         raise NotWanted
+
+    def _stay_away(self, file: HubFile) -> None:
+        """Until the hub takes one more. They ask one by one, for a byte, and so keep no stretch from the others."""
+        with self._asking:
+            while not self._ends_within(self._absence):
+                with suppress(HubUnreachable):
+                    if self._hub.can_read(self._repository, file.path):
+                        self._absence = FIRST_ABSENCE
+                        with self._news:
+                            self._connections += 1
+                        return
+                self._absence *= 2
+
+    def _ends_within(self, seconds: float) -> bool:
+        with self._news:
+            return self._news.wait_for(self._is_over, seconds)
 
     def _receive_rest(self, partial: PartialFile, stretch: Stretch) -> None:
         file, begin, end = partial.file, stretch.next, stretch.start + stretch.size

@@ -31,6 +31,8 @@ export interface FileBehaviour {
   bytesPerSecond?: number
   /** More of them at a time are refused. */
   connections?: number
+  /** How many milliseconds the hub takes to say where the file is. */
+  delay?: number
   /** The size that the listing tells. */
   announcedSize?: number
   /** Sends another first byte. */
@@ -137,6 +139,7 @@ export async function startHub(repositories: Record<string, FakeRepository>): Pr
     if (repository.gated && !isMember) return refuse(token ? 403 : 401, 'GatedRepo')
     if (content === undefined) return refuse(404, 'EntryNotFound')
     if (typeof content === 'string') return sendFile(request, response, content, behaviours.get(`${id}/${rest}`))
+    await sleep(behaviours.get(`${id}/${rest}`)?.delay ?? 0)
     const location = `${storage.url}/${id}/${rest}?signature=1`
     response.writeHead(302, { location, 'x-linked-size': content }).end()
   })
