@@ -3,7 +3,7 @@
  * GPU; everything from there to the finished files is here.
  */
 import { extractMessage } from '../../common/lib/appErrors.ts'
-import { codedTextOf, told, type CodedText } from '../../common/lib/codedTexts.ts'
+import { codedTextOf, told } from '../../common/lib/codedTexts.ts'
 import type { ArtifactMissingModel, MediaRequestResults } from '../../common/types/asks.ts'
 import type { ArtifactRunPayload } from '../../common/types/media.ts'
 import type { RunModelsOptions, RunModelsOutcome } from '../kernel/orchestrator/artifactRuns.ts'
@@ -73,13 +73,9 @@ export function createArtifact(deps: ArtifactDeps) {
       missing = (answer as MediaRequestResults['artifact-check-models']).models
     } catch (error) {
       if (signal.aborted) return { state: 'declined' }
-      const unavailable = (reason: string | CodedText) => told('media/models-unavailable', { reason })
-      const text = extractMessage(error)
-      return {
-        state: 'failed',
-        error: unavailable(text).userMessage,
-        coded: unavailable(codedTextOf(error) ?? text).coded,
-      }
+      const reason = codedTextOf(error) ?? extractMessage(error)
+      const { userMessage, coded } = told('media/models-unavailable', { reason })
+      return { state: 'failed', error: userMessage, coded }
     }
     if (missing.length === 0) return { state: 'ready' }
     beforeAsking()

@@ -5,10 +5,10 @@
  */
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
 import { told } from '../../common/lib/codedTexts.ts'
 import { isRecord } from '../../common/lib/isRecord.ts'
+import { settlesWithin } from '../../common/lib/settlesWithin.ts'
 import type { CreateAppErrorInput } from '../../common/types/errors.ts'
 import type { ModelLists, ModelPaths } from '../../common/types/models.ts'
 import { isPackaged } from '../kernel/build/buildInfo.ts'
@@ -116,7 +116,7 @@ export class PathsManager {
       while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder)
       this.#isWritable = canWrite(folder)
     })
-    await Promise.race([look, delay(WAKING_MS, undefined, { ref: false })])
+    await settlesWithin(look, WAKING_MS)
     return this.#isWritable
   }
 
