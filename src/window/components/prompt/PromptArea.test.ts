@@ -7,10 +7,12 @@ import { localModels, openChatWindow, type ChatWindowOptions } from '../../store
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
 import { usePromptAttachments } from '../../store/prompt/attachments.ts'
+import { useAudioRecorder } from '../../store/speech/audioRecorder.ts'
+import { followRecorder } from '../../store/speech/promptRecording.ts'
 import { toast } from '../../store/toast.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
-import type { StandIns } from '../../testing/standIns.ts'
+import { pretend, type StandIns } from '../../testing/standIns.ts'
 import Chat from '../../views/chat/Chat.vue'
 import DocumentLibrary from '../settings/chat/DocumentLibrary.vue'
 import PromptArea from './PromptArea.vue'
@@ -335,6 +337,25 @@ test('whoever looks at the pictures finds the question half written, as the pict
   prompt.setModeOnly('chat')
   await flushPromises()
   expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
+})
+
+test('what is said to a chat goes into its prompt, also when somebody looks at the pictures meanwhile', async () => {
+  const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
+  const imagePanel = reactive({ prompt: 'A boat' })
+  const { text, prompt, field } = await open({ presets, others: { imagePanel } })
+  let write = async (_said: string) => {}
+  pretend(useAudioRecorder(), {
+    registerTranscriptionCallback: (take) => void (write = take),
+    registerRecordingCompleteHandler: () => {},
+  })
+  followRecorder()
+  await field.setValue('Dear team,')
+  prompt.setModeOnly('imageGen')
+  await flushPromises()
+  void write('The ship is late.')
+  prompt.setModeOnly('chat')
+  await flushPromises()
+  expect([text(), imagePanel.prompt]).toEqual(['Dear team, the ship is late.', 'A boat'])
 })
 
 test('a prompt for a mode whose view is still loading is carried out when the view is there, unless one leaves', async () => {

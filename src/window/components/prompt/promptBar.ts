@@ -36,7 +36,7 @@ export function usePromptBar(onSend: () => void) {
   const attachments = usePromptAttachments()
   const downloadGroup = useDownloadGroup()
 
-  const { text, setAside } = storeToRefs(useDraft())
+  const { text } = storeToRefs(useDraft())
   const mode = computed(() => prompt.currentMode)
   const isChatLike = computed(() => isChatLikeMode(mode.value))
   const session = computed(() => (mode.value === 'agent' ? (laterStores.agentMode?.openSessionId ?? null) : null))
@@ -126,25 +126,6 @@ export function usePromptBar(onSend: () => void) {
     if (resetSubmitted) prompt.promptSubmitted = false
   })
 
-  /**
-   * Image modes share their prompt with the panel, also one that isn't sent yet. What was being written to a chat comes back
-   * with the chat. An empty one takes along what was typed in the wrong mode, and not what has made a picture.
-   */
-  watch([isChatLike, () => laterStores.imagePanel?.prompt ?? ''], ([isChat, panelPrompt], [wasChat]) => {
-    if (!isChat) {
-      if (wasChat) setAside.value = prompt.promptSubmitted ? '' : text.value
-      text.value = panelPrompt
-      return
-    }
-    if (!wasChat) {
-      const hasMadeOne = text.value === panelPrompt
-      if (laterStores.imagePanel) laterStores.imagePanel.prompt = text.value
-      if (hasMadeOne || setAside.value.trim()) text.value = setAside.value
-    }
-    setAside.value = ''
-  })
-
-  // After the watchers above, so that nothing takes the place of a prompt that came back to the field.
   watch(
     [() => chat.unsentPrompt, isChatLike],
     ([unsent, isChat]) => {

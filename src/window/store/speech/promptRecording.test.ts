@@ -43,7 +43,7 @@ async function openWindow(fields: Partial<ChatPreset> = {}) {
 test('what is said becomes the prompt, whose answer may be read aloud', async () => {
   const { speech, prompt, starts, receivers } = await openWindow()
   await toggleRecording()
-  void receivers.text('Hello')
+  await receivers.text('Hello')
   expect([starts, prompt.injectedPromptText, speech.pendingVoiceTurn]).toEqual([
     [{ manualStopOnly: false }],
     'Hello',
@@ -59,7 +59,7 @@ test('what was typed stays: a recording is written where the caret is', async ()
   field.id = 'prompt-input'
   field.value = useDraft().text
   field.setSelectionRange(13, 13)
-  void receivers.text('The blue ship.')
+  await receivers.text('The blue ship.')
   expect(prompt.injectedPromptText).toBe('I think that the blue ship would be better.')
 })
 

@@ -9,7 +9,7 @@ import { typeIn } from '../../lib/page/typeOver.ts'
 import { fitIn } from '../../lib/speech/fitIn.ts'
 import { forgetClip, keepClip, readKeptClips, type KeptClip } from '../../lib/speech/keptClips.ts'
 import { t } from '../../lib/texts.ts'
-import { whenever } from '../../lib/whenever.ts'
+import { until } from '../../lib/whenever.ts'
 import { useConversations } from '../chat/conversations.ts'
 import { useErrors } from '../errors.ts'
 import { usePresets } from '../presets.ts'
@@ -66,20 +66,12 @@ export function followRecorder(): void {
   const isTyping = followTyping()
   recorder.registerTranscriptionCallback(async (text) => {
     if (isPromptLocked()) return
-    const { promise: isWritten, resolve: tellWritten } = Promise.withResolvers<void>()
     // Whoever has gone to another mode meanwhile finds it on the way back, and whoever types on can end his sentence.
-    whenever(
-      () => prompt.currentMode === 'chat' && !isTranscriptionPreset() && !isTyping.value,
-      () => {
-        // Who speaks on stops with the button that he has just pressed.
-        if (!recorder.isRecording && (isAtMicrophone() || !isElsewhere()))
-          document.getElementById('prompt-input')?.focus()
-        insertSaid(text)
-        useSpeechIO().pendingVoiceTurn = true
-        tellWritten()
-      },
-    )
-    await isWritten
+    await until(() => prompt.currentMode === 'chat' && !isTranscriptionPreset() && !isTyping.value)
+    // Who speaks on stops with the button that he has just pressed.
+    if (!recorder.isRecording && (isAtMicrophone() || !isElsewhere())) document.getElementById('prompt-input')?.focus()
+    insertSaid(text)
+    useSpeechIO().pendingVoiceTurn = true
   })
   let lastExchange = Promise.resolve()
   recorder.registerRecordingCompleteHandler(async (wav) => {
