@@ -23,3 +23,18 @@ test.each([
   dragOut(event, item, (url) => void dragged.push(url))
   expect([dragged, event.defaultPrevented, offered]).toEqual(expected)
 })
+
+test('whoever pulls at the controls of a film means them, not its file', () => {
+  vi.stubGlobal('envVars', { dragsFiles: true })
+  const frame = document.createElement('div')
+  const film = frame.appendChild(document.createElement('video'))
+  film.getBoundingClientRect = () => new DOMRect(0, 0, 640, 400)
+  const dragged: string[] = []
+  frame.addEventListener('dragstart', (event) => dragOut(event, item, () => void dragged.push(`at ${event.clientY}`)))
+  const isLeftToThem = [200, 390].map((clientY) => {
+    const event = Object.assign(new Event('dragstart', { cancelable: true }), { clientY })
+    frame.dispatchEvent(event)
+    return event.defaultPrevented
+  })
+  expect([dragged, isLeftToThem]).toEqual([['at 200'], [true, true]])
+})
