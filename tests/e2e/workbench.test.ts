@@ -85,6 +85,28 @@ test('a checker finds no fault with a picture, its history and the other modes',
   expect(faults.flat()).toEqual([])
 })
 
+test('a film is wound by its slider, and a wheel turns the page, not the number that was typed', async () => {
+  await start('wan-video')
+  await button('Video').click()
+  await button('Confirm').click()
+  await button('Video Settings').click()
+  const width = app.page.getByRole('spinbutton').first()
+  await width.fill('640')
+  await width.hover()
+  await app.page.mouse.wheel(0, 100)
+
+  await ask(app.page, 'A small boat')
+  const film = app.page.locator('video')
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.duration)).toBeGreaterThan(0.9)
+  const { x, y, width: length, height } = (await film.boundingBox())!
+  await app.page.mouse.move(x + 20, y + height - 20)
+  await app.page.mouse.down()
+  await app.page.mouse.move(x + length - 20, y + height - 20, { steps: 9 })
+  await app.page.mouse.up()
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.8)
+  expect(await width.inputValue()).toBe('640')
+})
+
 test('a picture that is dropped on the prompt arrives, also where the preset takes no text', async () => {
   await start('upscale')
   await choosePreset(app.page, 'Image Edit', 'Upscale')
