@@ -103,8 +103,8 @@ test('a start that fails says why', async () => {
   expect([loadingState, errorMessage]).toEqual(['failed', 'The disk is full.'])
 })
 
-test('a commit keeps the choices first, then installs one after the other and opens the workbench', async () => {
-  const wizard = open(fresh)
+test('a commit keeps the choices first, then installs one after the other, speech last, and opens the workbench', async () => {
+  const wizard = open({ 'whisper-backend': 'notInstalled', ...fresh })
   await wizard.initialize()
   expect([wizard.primaryLabel, wizard.canClose]).toEqual(['Install & Continue', false])
   await wizard.toggleBackend('comfyui-backend', false)
@@ -114,6 +114,7 @@ test('a commit keeps the choices first, then installs one after the other and op
   expect(kept).toEqual([
     ['ai-backend', 'essentials', 'Card'],
     ['llamacpp-backend', 'essentials', 'Card'],
+    ['whisper-backend', 'essentials', 'Card'],
   ])
   expect([useGlobalSetup().loadingState, settings.disabledBackends]).toEqual(['running', ['comfyui-backend']])
 })

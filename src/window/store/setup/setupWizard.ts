@@ -34,6 +34,9 @@ const RETRY_MS = 1000
 
 export type WizardPage = 'main' | 'homeAgentSetup' | 'cloudModeSetup' | 'demoModeSetup'
 
+/** Speech takes gigabytes, and whoever is here for the first time wants an answer. */
+const place = ({ serviceName }: { serviceName: string }) => Number(isOnDemandBackend(serviceName))
+
 export const useSetupWizard = defineStore('setupWizard', () => {
   const backends = useBackendServices()
   const product = useProductMode()
@@ -285,7 +288,7 @@ export const useSetupWizard = defineStore('setupWizard', () => {
       if (device.overrideExistingDeviceSelection.value) await device.overwritePresetDeviceSelections(preferredDevice)
     }
     // Taken before the mode changes: afterwards nobody sees any more that ComfyUI needs its other build.
-    const wanted = missing.value
+    const wanted = missing.value.toSorted((one, other) => place(one) - place(other))
     if (mode !== product.productMode) await product.selectMode(mode)
     let isAllDone = true
     for (const { serviceName, status, isRequired } of wanted) {
