@@ -38,7 +38,9 @@ test('a double click stops a recording, and does not cancel its transcription', 
   const cancel = vi.fn()
   pretend(useTranscription(), { isUnderWay: true, cancel })
   const recorder = useAudioRecorder()
-  pretend(recorder, { stopRecording: () => void (recorder.isRecording = false) })
+  pretend(recorder, {
+    stopRecording: () => void Object.assign(recorder, { isRecording: false, isTranscribing: true }),
+  })
   recorder.isRecording = true
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
@@ -49,6 +51,14 @@ test('a double click stops a recording, and does not cancel its transcription', 
   vi.advanceTimersByTime(1000)
   await view.get('button').trigger('click')
   expect(cancel).toHaveBeenCalledOnce()
+})
+
+test('a held key presses the microphone once, and Tab goes on', async () => {
+  await openChatWindow()
+  const button = mount(MicrophoneButton, { global: { plugins: [getActivePinia()!] } }).get('button').element
+  const isTaken = (key: string) =>
+    !button.dispatchEvent(new KeyboardEvent('keydown', { key, repeat: true, cancelable: true }))
+  expect([isTaken('Enter'), isTaken('Tab')]).toEqual([true, false])
 })
 
 test('an engine that is still looked for is not called missing', async () => {
@@ -62,6 +72,34 @@ test('an engine that is still looked for is not called missing', async () => {
     'Starting speech service…',
     expect.stringMatching(/^Install the .* to use voice input$/),
   ])
+})
+
+test('while a file is written down, the microphone records, and both can be cancelled', async () => {
+  await openChatWindow({ others: { downloads: { downloadOf: () => undefined } } })
+  const ended: string[] = []
+  const startRecording = vi.fn()
+  pretend(useSpeechIO(), {
+    transcriptionAvailable: true,
+    readyTranscriptionForInput: async () => ({ downloadPrompted: false }),
+    transcribe: async (audio, { signal } = {}) => {
+      await new Promise((resolve) => signal!.addEventListener('abort', resolve))
+      ended.push(await audio.text())
+      throw signal!.reason
+    },
+  })
+  pretend(useAudioRecorder(), { startRecording })
+  const transcription = useTranscription()
+  const file = transcription.writeDown(new Blob(['file']))
+  const view = mount(MicrophoneButton, { global: { plugins: [getActivePinia()!] } })
+  expect(view.get('button').attributes('aria-label')).toBe('Speak your prompt')
+  await view.get('button').trigger('click')
+  await vi.waitUntil(() => startRecording.mock.calls.length > 0)
+  const prompt = transcription.writeDown(new Blob(['prompt']))
+  for (const writing of [prompt, file]) {
+    transcription.cancel()
+    await writing
+  }
+  expect([ended, transcription.isUnderWay]).toEqual([['prompt', 'file'], false])
 })
 
 test('a station that takes only sample prompts takes no recordings either', async () => {

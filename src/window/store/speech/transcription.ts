@@ -1,6 +1,6 @@
 /** The transcription that the user waits for: how far it is, and its end when he has waited enough. */
 import { defineStore } from 'pinia'
-import { computed, shallowRef } from 'vue'
+import { computed, shallowReactive, shallowRef } from 'vue'
 import { t } from '../../lib/texts.ts'
 import { useSpeechIO } from './speechIO.ts'
 
@@ -14,22 +14,23 @@ interface Unwritten {
 }
 
 export const useTranscription = defineStore('transcription', () => {
-  const current = shallowRef<{ done: number; end: AbortController }>()
+  /** The newest last: a prompt can be spoken while a file is written down. */
+  const underWay = shallowRef<{ done: number; end: AbortController }[]>([])
+  const current = computed(() => underWay.value.at(-1))
 
   /** Nothing: the user has cancelled it. */
   async function writeDown(audio: Blob): Promise<string | undefined> {
-    const end = new AbortController()
-    current.value = { done: 0, end }
+    const own = shallowReactive({ done: 0, end: new AbortController() })
+    const { signal } = own.end
+    underWay.value = [...underWay.value, own]
     try {
-      const onProgress = (done: number) => {
-        if (current.value?.end === end) current.value = { done, end }
-      }
-      return (await useSpeechIO().transcribe(audio, { signal: end.signal, onProgress })).text.trim()
+      const onProgress = (done: number) => void (own.done = done)
+      return (await useSpeechIO().transcribe(audio, { signal, onProgress })).text.trim()
     } catch (failure) {
-      if (end.signal.aborted) return undefined
+      if (signal.aborted) return undefined
       throw failure
     } finally {
-      if (current.value?.end === end) current.value = undefined
+      underWay.value = underWay.value.filter((other) => other !== own)
     }
   }
 
