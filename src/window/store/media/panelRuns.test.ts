@@ -112,6 +112,8 @@ test('a window that was loaded anew leaves the run of a chat to the chat', async
   expect(panel.processing).toBe(false)
 })
 
+const PHASES = { done: 'completed', failed: 'failed', stopped: 'cancelled' } as const
+
 test('whoever goes elsewhere while a picture is made finds it on coming back, or its failure', async () => {
   const { host, panel } = await open()
   const seen: (string | null)[] = []
@@ -119,13 +121,15 @@ test('whoever goes elsewhere while a picture is made finds it on coming back, or
     ['first', 'done'],
     ['next', 'done'],
     ['late', 'failed'],
+    ['stopped', 'stopped'],
   ] as const) {
     panel.trackArtifactRun('own')
     panel.updateImage(picture(id))
-    if (end === 'done') host.emit({ type: 'artifact-item', item: picture(id, 'done'), ...own })
-    host.emit({ type: 'artifact-phase', phase: end === 'done' ? 'completed' : 'failed', ...own })
+    if (end !== 'failed') host.emit({ type: 'artifact-item', item: picture(id, end), ...own })
+    host.emit({ type: 'artifact-phase', phase: PHASES[end], ...own })
     seen.push(panel.selectedGeneratedImageId)
   }
   host.emit({ type: 'artifact-item', item: picture('of a chat', 'done'), ...chats })
-  expect([...seen, panel.selectedGeneratedImageId]).toEqual(['first', 'next', 'late', 'late'])
+  // One that was stopped before it began leaves the last picture where it is.
+  expect([...seen, panel.selectedGeneratedImageId]).toEqual(['first', 'next', 'late', 'late', 'late'])
 })

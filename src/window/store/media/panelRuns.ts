@@ -201,7 +201,8 @@ export function setUpPanelRuns({ gallery, settings, runArtifact, whenEditsStored
       if (!isOwn && !isChatsResult) return
       const before = gallery.members.generatedImages.value.find(({ id }) => id === event.item.id)
       gallery.members.updateImage(event.item)
-      if (isOwn && before?.state === 'queued' && event.item.state !== 'queued') show(event.item)
+      const hasBegun = event.item.state !== 'queued' && event.item.state !== 'stopped'
+      if (isOwn && before?.state === 'queued' && hasBegun) show(event.item)
       // Its place in the history has it at once, and nobody has to read the large one for it later.
       if (isImage(event.item) && event.item.state === 'done') void makeSmallPicture(event.item.imageUrl)
     } else if (event.type === 'queue-event' && event.kind === 'artifact' && tracked.has(event.runKey)) {
