@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { BackendStatus } from '../../../common/types/services.ts'
 import { fakeAiBackend } from '../../testing/aiBackend.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
@@ -11,8 +12,12 @@ const [chat, eyes, other] = ['own/chat.gguf', 'own/mmproj.gguf', 'own/other.gguf
   backend: 'llama_cpp' as const,
 }))
 
-async function open(answers: Parameters<typeof fakeAiBackend>[0]) {
-  freshWindow({ getServices: () => [service('ai-backend')], getDownloadedGGUFLLMs: () => [chat.repo_id, eyes.repo_id] })
+async function open(answers: Parameters<typeof fakeAiBackend>[0], status: BackendStatus = 'running') {
+  freshWindow({
+    getServices: () => [service('ai-backend', { status })],
+    startService: () => new Promise(() => {}),
+    getDownloadedGGUFLLMs: () => [chat.repo_id, eyes.repo_id],
+  })
   fakeAiBackend(answers)
   await useBackendServices().hydrateFromMain()
 }
@@ -33,4 +38,9 @@ test('while the service does not answer, what lies on disk can be chatted with',
   await open({ '/api/checkModelAlreadyLoaded': () => new Response('', { status: 500 }) })
   expect(await missing(chat, eyes)).toEqual([])
   await expect(missing(chat, other)).rejects.toThrow()
+})
+
+test('what lies on disk can be chatted with before the service has started', async () => {
+  await open({}, 'starting')
+  expect(await missing(chat, eyes)).toEqual([])
 })

@@ -3,6 +3,7 @@ import { codedTextOf, type CodedText } from '../../../common/lib/codedTextOf.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { HUB_HOST } from '../../lib/models/hub.ts'
+import { useBackendServices } from '../backendServices.ts'
 import { bearer, getFromAiBackend, postToAiBackend, readMember } from './aiBackend.ts'
 
 export type ModelReference = Omit<DownloadModelParam, 'model_path'>
@@ -42,19 +43,31 @@ export function setUpPresence(
       .map((request, index) => ({ ...request, already_loaded: isLoaded(checked[index]) }))
   }
 
-  /** What lies on disk can be chatted with also while the model service doesn't answer: then its names have to do. */
+  /**
+   * What lies on disk can be chatted with also while the model service still starts or doesn't answer: then its names have
+   * to do.
+   */
   async function checkForChat(wanted: ModelReference[]): Promise<CheckedModel[]> {
+    if (useBackendServices().find('ai-backend')?.status !== 'running') {
+      return (await findByName(wanted)) ?? checkModelAlreadyLoaded(wanted)
+    }
     try {
       return await checkModelAlreadyLoaded(wanted)
     } catch (failure) {
-      const onDisk = new Set((await listDownloaded()).map(({ name }) => name))
-      if (wanted.some(({ repo_id: name }) => !onDisk.has(name))) throw failure
-      return wanted.map((model) => ({
-        ...model,
-        model_path: getModelPath(model.type, model.backend),
-        already_loaded: true,
-      }))
+      const found = await findByName(wanted)
+      if (!found) throw failure
+      return found
     }
+  }
+
+  async function findByName(wanted: ModelReference[]): Promise<CheckedModel[] | undefined> {
+    const onDisk = new Set((await listDownloaded()).map(({ name }) => name))
+    if (wanted.some(({ repo_id: name }) => !onDisk.has(name))) return undefined
+    return wanted.map((model) => ({
+      ...model,
+      model_path: getModelPath(model.type, model.backend),
+      already_loaded: true,
+    }))
   }
 
   async function isOnDisk(request: ModelReference): Promise<boolean> {
