@@ -3,9 +3,10 @@
  * the page: a new window opens in the mode of its active preset.
  */
 import { defineStore } from 'pinia'
-import { ref, shallowReactive } from 'vue'
+import { computed, ref, shallowReactive } from 'vue'
 import type { ModeType } from '../../common/types/preset.ts'
 import { isWorkflowMode, presetToMode } from '../lib/presets/modes.ts'
+import { showsConversation } from '../lib/promptBusy.ts'
 import { t } from '../lib/texts.ts'
 import { whenever } from '../lib/whenever.ts'
 import { useBackendServices } from './backendServices.ts'
@@ -25,6 +26,10 @@ export const usePromptStore = defineStore('prompt', () => {
   const presets = usePresets()
   const switching = usePresetSwitching()
   const currentMode = ref<ModeType>('chat')
+  /** The open one, unless pictures or an agent cover it: then it has no say in what is on screen. */
+  const shownConversation = computed(() =>
+    showsConversation(currentMode.value) ? useConversations().activeKey : undefined,
+  )
   /** A send was accepted; the bar waits for its target to become busy. */
   const promptSubmitted = ref(false)
   let sends = 0
@@ -45,8 +50,12 @@ export const usePromptStore = defineStore('prompt', () => {
   }
 
   function enterMode(mode: ModeType, { skipPresetSwitch = false } = {}): void {
+    const before = presets.activePreset
     currentMode.value = mode
-    if (!skipPresetSwitch) followWithPreset(mode)
+    const { activePreset } = presets
+    // It may be another conversation by now, with a preset of its own.
+    const isBrought = activePreset && activePreset !== before && presetToMode(activePreset) === mode
+    if (!skipPresetSwitch && !isBrought) followWithPreset(mode)
   }
 
   function setModeOnly(mode: ModeType): void {
@@ -146,6 +155,7 @@ export const usePromptStore = defineStore('prompt', () => {
 
   return {
     currentMode,
+    shownConversation,
     promptSubmitted,
     injectedPromptText,
     getCurrentMode: () => currentMode.value,

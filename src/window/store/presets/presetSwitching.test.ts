@@ -21,6 +21,7 @@ import { usePresetSwitching } from './presetSwitching.ts'
 const video = comfyPreset('Film', { category: 'create-videos' })
 const catalogue = [
   chatPreset('Assistant'),
+  chatPreset('Writer'),
   chatPreset('Agent', { agentPreset: true }),
   chatPreset('Speech', { category: 'audio', ttsPreset: true }),
   comfyPreset('Draft'),
@@ -140,6 +141,12 @@ test('a mode opens with the preset last used there, else with the first of its l
   prompt.setCurrentMode('chat')
   await flushPromises()
   expect(now()).toEqual(['agent', 'Agent'])
+  for (const name of ['Assistant', 'Writer']) {
+    presets.setLastUsedPreset('chat', name)
+    prompt.setCurrentMode('chat')
+    await flushPromises()
+    expect(now()).toEqual(['chat', name])
+  }
 })
 
 test('of modes that are picked in a hurry the last one stays, without going back in between', async () => {

@@ -7,11 +7,12 @@ import { ref, watch } from 'vue'
 import highMemoryPresets from '../../../../modes/base/presets/_highMemory.json'
 import type { Preset } from '../../../common/types/preset.ts'
 import { explain } from '../../lib/codedTexts.ts'
-import { presetToMode } from '../../lib/presets/modes.ts'
+import { isTranscriptMode, presetToMode } from '../../lib/presets/modes.ts'
 import { t } from '../../lib/texts.ts'
 import { laterStores } from '../../parts/laterStores.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { backendToService } from '../chat/backends.ts'
+import { HOME_AGENT_CHAT_PRESET_NAME, useConversations } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useCloudMode } from '../cloud/cloudMode.ts'
 import { useDialogStore } from '../dialog.ts'
@@ -61,10 +62,12 @@ export const usePresetSwitching = defineStore('presetSwitching', () => {
   }
 
   async function activate(preset: Preset, options: SwitchOptions): Promise<void> {
+    leaveHomeAgent(preset)
+    // First: a conversation that comes on screen brings its own preset.
+    if (!options.skipModeSwitch) usePromptStore().setModeOnly(presetToMode(preset))
     // A preset that has variants and no choice among them gets its first one from the presets store.
     presets.activePresetName = preset.name
     if (options.variant !== undefined) presets.setActiveVariant(preset.name, options.variant)
-    if (!options.skipModeSwitch) usePromptStore().setModeOnly(presetToMode(preset))
     await loadSettings(preset)
     if (!options.skipLastUsedUpdate) presets.setLastUsedPreset(preset.category ?? 'uncategorized', preset.name)
   }
@@ -92,6 +95,13 @@ export const usePresetSwitching = defineStore('presetSwitching', () => {
 
   return { isSwitching, switchPreset, reconcileActivePresetAfterCatalogReload }
 })
+
+/** In its threads no other preset answers than its own: whoever chooses one goes on in another conversation. */
+function leaveHomeAgent(preset: Preset): void {
+  const { activeKey, getThreadKind, addNewConversation } = useConversations()
+  if (preset.name === HOME_AGENT_CHAT_PRESET_NAME || !isTranscriptMode(presetToMode(preset))) return
+  if (getThreadKind(activeKey) === 'homeAgent') addNewConversation()
+}
 
 async function loadSettings(preset: Preset): Promise<void> {
   if (preset.type === 'chat') useTextInference().loadSettingsForActivePreset()

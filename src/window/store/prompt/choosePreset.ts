@@ -30,10 +30,7 @@ function gate(enabled: boolean, reason: string): PresetGate {
   return enabled ? { enabled } : { enabled, reason }
 }
 
-/** Home Agent threads and the Home Agent preset belong together; any other preset goes on in another conversation. */
 export async function choosePreset(name: string): Promise<void> {
-  const conversations = useConversations()
-  const leavesHomeAgent = conversations.getThreadKind(conversations.activeKey) === 'homeAgent'
   const { success, error } = await usePresetSwitching().switchPreset(name)
   if (!success) {
     // Without a text the user has declined.
@@ -42,8 +39,8 @@ export async function choosePreset(name: string): Promise<void> {
   }
   if (name === HOME_AGENT_CHAT_PRESET_NAME) {
     const homeAgent = await whenThere('homeAgent')
-    conversations.activeKey = homeAgent.ensureActiveRemoteConversation()
-  } else if (leavesHomeAgent) conversations.addNewConversation()
+    useConversations().activeKey = homeAgent.ensureActiveRemoteConversation()
+  }
   // It stands where one goes on at once.
   toast.success(t('PRESET_SWITCHED', { name: useOemBranding().presetLabel(name) }), { duration: 1500 })
 }
