@@ -71,7 +71,7 @@ test('each kind that a chat can’t take is refused by itself', async () => {
   expect(attachments.accept).toBe('.txt,.doc,.docx,.md,.pdf')
   await attachments.pick([png('a.png'), wav, pdf, zip])
   expect([errors, pending(), settings.ragList.map(({ filepath, isChecked }) => [filepath, isChecked])]).toEqual([
-    [NO_VISION, NO_CLIPS],
+    [`Left out: all.zip. ${SUPPORTED}`, NO_VISION, NO_CLIPS],
     [],
     [['/home/user/Lease.PDF', true]],
   ])

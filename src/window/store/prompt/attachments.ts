@@ -95,10 +95,6 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
       if (sorted.images.length < files.length) toast.error(t('PROMPT_ATTACH_IMAGES_ONLY'))
       return attachImages(sorted.images)
     }
-    if (isChat.value && sorted.others.length > 0) {
-      const names = sorted.others.map(({ name }) => name)
-      toast.error(noDocuments('RAG_UPLOAD_TYPE_ERROR', names))
-    }
     await attach(takeWhatFits(sorted), addDropped)
   }
 
@@ -111,7 +107,11 @@ export const usePromptAttachments = defineStore('promptAttachments', () => {
   }
 
   /** Each kind that the mode can't take is refused by itself; the others go on. */
-  function takeWhatFits({ images, audio, documents }: SortedFiles): Omit<SortedFiles, 'others'> {
+  function takeWhatFits({ images, audio, documents, others }: SortedFiles): Omit<SortedFiles, 'others'> {
+    if (isChat.value && others.length > 0) {
+      const names = others.map(({ name }) => name)
+      toast.error(noDocuments('RAG_UPLOAD_TYPE_ERROR', names))
+    }
     const keep = (files: File[], fits: boolean, complaint: string) => {
       if (fits || files.length === 0) return files
       toast.error(complaint)
