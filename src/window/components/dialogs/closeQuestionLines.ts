@@ -1,4 +1,5 @@
 import type { CloseQuestion, InFlightWorkItem } from '../../../common/types/lifecycle.ts'
+import { mapServiceNameToDisplayName } from '../../lib/labels.ts'
 import { t } from '../../lib/texts.ts'
 
 /** One line for each piece of work, and one for how many more there are. */
@@ -20,6 +21,8 @@ function workLabel(item: InFlightWorkItem): string {
       return t('CLOSE_ITEM_HOME_AGENT')
     case 'recording':
       return t('SPEECH_RECORDING')
+    case 'installation':
+      return mapServiceNameToDisplayName(item.service)
     case 'media-run':
       return t(
         ({ video: 'CLOSE_ITEM_VIDEO', imageEdit: 'CLOSE_ITEM_IMAGE_EDIT', imageGen: 'CLOSE_ITEM_IMAGE_GEN' } as const)[
@@ -35,6 +38,8 @@ function stateLabel(state: InFlightWorkItem['state']): string {
       return t('CLOSE_STATE_RUNNING')
     case 'starting':
       return t('CLOSE_STATE_STARTING')
+    case 'installing':
+      return t('BACKEND_STATUS_INSTALLING')
     case 'paused':
       return t('CLOSE_STATE_PAUSED')
     case 'queued':

@@ -147,6 +147,7 @@ test.for<[InFlightWorkItem, string]>([
   [{ kind: 'home-agent-turn', state: { status: 'running' } }, 'Home Agent: running'],
   [{ kind: 'media-run', mode: 'video', state: { status: 'queued', count: 3 } }, 'Video generation: 3 queued'],
   [{ kind: 'recording', state: { status: 'running' } }, 'Recording: running'],
+  [{ kind: 'installation', service: 'comfyui-backend', state: { status: 'installing' } }, 'ComfyUI: Installing'],
 ])('a line says what runs and how it stands: %#', ([item, line]) => {
   expect(closeQuestionLines({ items: [item], more: 0 })).toEqual([line])
 })
