@@ -2,6 +2,7 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { beforeEach, afterEach, expect, test } from 'vitest'
 import type { ListedModel } from '../../store/chat/settings/models.ts'
 import { openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
+import { useCloudMode } from '../../store/cloud/cloudMode.ts'
 import { layOut } from '../../testing/layout.ts'
 import { chatPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
@@ -76,6 +77,20 @@ test('what is searched for and what a model must do narrow the list, and Enter c
   expect(document.getElementById(field.getAttribute('aria-activedescendant')!)?.textContent.trim()).toBe('heron')
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   expect(chat.activeModel).toBe('own/heron')
+})
+
+test('a provider’s models are shown and found by their whole names, which tell the roads to them apart', async () => {
+  const { chat, host } = await open()
+  host.answer({ 'cloudProvider:getKey': () => null })
+  const cloud = useCloudMode()
+  cloud.toggleFeature(true)
+  cloud.updateProvider('custom', { baseUrl: 'https://models.example', models: ['north/tern', 'south/tern'] })
+  await flushPromises()
+  chat.backend = 'cloud'
+  await openMenu()
+  const all = listed()
+  await search('south')
+  expect([all, listed()]).toEqual([['north/tern', 'south/tern'], ['south/tern']])
 })
 
 test('what was searched for last time takes no model from a choice made elsewhere', async () => {
