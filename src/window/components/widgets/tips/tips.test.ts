@@ -20,7 +20,9 @@ const Page = defineComponent({
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)
 const send = (selector: string, event: Event) => find(selector)!.dispatchEvent(event)
-const point = (selector: string) => send(selector, new Event('pointerover', { bubbles: true }))
+let clientX = 0
+const point = (selector: string) =>
+  send(selector, new MouseEvent('pointerover', { bubbles: true, clientX: (clientX += 1) }))
 const press = (key: string) => send('body', new KeyboardEvent('keydown', { key, bubbles: true }))
 const tip = () => find('#zmbx-tip')?.textContent.trim()
 
@@ -67,6 +69,17 @@ test('what was pressed shows its text again when the pointer comes back', async 
   point('body')
   point('#plain')
   await expect.poll(tip).toBe('Close the window')
+})
+
+test('what slides below the pointer after a press shows nothing', async () => {
+  mount(Page, { attachTo: document.body })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const at = { bubbles: true, clientX }
+  send('body', new MouseEvent('pointerdown', at))
+  send('#plain', new MouseEvent('pointerover', at))
+  await vi.runAllTimersAsync()
+  expect(tip()).toBeUndefined()
 })
 
 test('a filled tip follows its figures, can be entered and copied from, and goes with Esc or with the pointer', async () => {
