@@ -64,9 +64,10 @@ beforeEach(() => {
         { kind: 'videoinput', deviceId: 'camera', groupId: 'c', label: '' },
         ...plugged.flatMap((name) => [microphone(name), microphone(`${name} again`, name)]),
       ],
-      async getUserMedia(constraints: { audio: { deviceId: { exact?: string } } }) {
+      async getUserMedia(constraints: { audio: { deviceId?: { exact?: string } } }) {
         wanted.push(constraints)
-        const { exact } = constraints.audio.deviceId
+        const exact = constraints.audio.deviceId?.exact
+        if (plugged.length === 0) throw new DOMException('Requested device not found', 'NotFoundError')
         if (exact && !plugged.includes(exact)) throw new Error('')
         const index = open.push(true) - 1
         return { getTracks: () => [{ stop: () => (open[index] = false) }] }
@@ -180,7 +181,7 @@ test('without the button that would stop it, a clip ends with all that was said,
   expect([recorder.isRecording, open]).toEqual([false, [false, false]])
 })
 
-test('a microphone that has been unplugged gives way to another at once', async () => {
+test('a microphone that has been unplugged gives way to another at once, and without any the user reads what lacks', async () => {
   const { recorder } = setUp()
   await recorder.startRecording()
   recorder.stopRecording()
@@ -188,6 +189,11 @@ test('a microphone that has been unplugged gives way to another at once', async 
   plugged = ['headset']
   await recorder.startRecording()
   expect([recorder.isRecording, recorder.selectedDeviceId, recorder.error]).toEqual([true, 'headset', null])
+  recorder.stopRecording()
+  await vi.advanceTimersByTimeAsync(500)
+  plugged = []
+  await recorder.startRecording()
+  expect(recorder.error).toMatch(/^Microphone: ./)
 })
 
 test('ten minutes are written down while the user speaks on, and nothing between them is lost', async () => {

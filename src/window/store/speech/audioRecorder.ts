@@ -95,7 +95,10 @@ export const useAudioRecorder = defineStore('audioRecorder', () => {
     } catch (failure) {
       console.error('Error starting recording:', failure)
       close(clip)
-      error.value = whyNoDevice(failure) ?? messageOf(failure, t('SPEECH_RECORD_START_FAILED'))
+      const reason = whyNoDevice(failure)
+      error.value = reason
+        ? `${t('HELP_MICROPHONE_TITLE')}: ${reason}`
+        : messageOf(failure, t('SPEECH_RECORD_START_FAILED'))
     }
   }
 
