@@ -81,7 +81,8 @@ export const plainTools = {
     ),
   },
   browseWeb: {
-    description: 'Opens a web page and reads its text and links.',
+    description:
+      'Opens a web page and reads its text and links. A text that ends with “…” goes on: scroll with interactWithWebPage to read the next part.',
     inputSchema: objectSchema({ url: text('The address of the page.') }, ['url']),
   },
   interactWithWebPage: {
