@@ -41,10 +41,10 @@ async function openWindow(fields: Partial<ChatPreset> = {}) {
 }
 
 test('what is said becomes the prompt, whose answer may be read aloud', async () => {
-  const { speech, prompt, starts, receivers } = await openWindow()
+  const { speech, starts, receivers } = await openWindow()
   await toggleRecording()
   await receivers.text('Hello')
-  expect([starts, prompt.injectedPromptText, speech.pendingVoiceTurn]).toEqual([
+  expect([starts, useDraft().text, speech.pendingVoiceTurn]).toEqual([
     [{ manualStopOnly: false }],
     'Hello',
     true,
@@ -52,7 +52,7 @@ test('what is said becomes the prompt, whose answer may be read aloud', async ()
 })
 
 test('what was typed stays: a recording is written where the caret is', async () => {
-  const { prompt, receivers } = await openWindow()
+  const { receivers } = await openWindow()
   useDraft().text = 'I think that would be better.'
   const field = document.body.appendChild(document.createElement('textarea'))
   onTestFinished(() => field.remove())
@@ -60,13 +60,13 @@ test('what was typed stays: a recording is written where the caret is', async ()
   field.value = useDraft().text
   field.setSelectionRange(13, 13)
   await receivers.text('The blue ship.')
-  expect(prompt.injectedPromptText).toBe('I think that the blue ship would be better.')
+  expect(useDraft().text).toBe('I think that the blue ship would be better.')
 })
 
 test('whoever types on ends his sentence before what he said is written', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const { prompt, receivers } = await openWindow()
+  const { receivers } = await openWindow()
   const field = document.body.appendChild(document.createElement('textarea'))
   onTestFinished(() => field.remove())
   field.id = 'prompt-input'
@@ -79,10 +79,10 @@ test('whoever types on ends his sentence before what he said is written', async 
   await vi.advanceTimersByTimeAsync(1500)
   type('I go.')
   await vi.advanceTimersByTimeAsync(1500)
-  expect(prompt.injectedPromptText).toBeNull()
+  expect(useDraft().text).toBe('I go.')
   await vi.advanceTimersByTimeAsync(500)
   await isWritten
-  expect(prompt.injectedPromptText).toBe('I go. The ship is late.')
+  expect(useDraft().text).toBe('I go. The ship is late.')
 })
 
 test('whoever has gone to another mode finds what was said on the way back', async () => {
@@ -90,10 +90,10 @@ test('whoever has gone to another mode finds what was said on the way back', asy
   prompt.setModeOnly('imageGen')
   void receivers.text('Hello.')
   void receivers.text('Hello again.')
-  const elsewhere = prompt.injectedPromptText
+  const elsewhere = useDraft().text
   prompt.setModeOnly('chat')
   await flushPromises()
-  expect([elsewhere, prompt.injectedPromptText]).toEqual([null, 'Hello. Hello again.'])
+  expect([elsewhere, useDraft().text]).toEqual(['', 'Hello. Hello again.'])
 })
 
 test('nothing is recorded when a model was asked for, without an engine, or when the user has gone elsewhere', async () => {
@@ -119,7 +119,7 @@ test('nothing is recorded when a model was asked for, without an engine, or when
 })
 
 test('with the preset that writes down speech, a clip stays with the conversation in which it began', async () => {
-  const { conversations, starts, receivers, prompt } = await openWindow({ sttPreset: true })
+  const { conversations, starts, receivers } = await openWindow({ sttPreset: true })
   const key = conversations.activeKey
   await toggleRecording()
   conversations.addNewConversation()
@@ -129,21 +129,21 @@ test('with the preset that writes down speech, a clip stays with the conversatio
   const said = useOpenAiCompatibleChat()
     .getMessagesForKey(key)
     ?.map(({ parts }) => parts[0])
-  expect([starts, prompt.injectedPromptText, said]).toMatchObject([
+  expect([starts, useDraft().text, said]).toMatchObject([
     [{ manualStopOnly: true }],
-    null,
+    '',
     [{ text: '🎤 Recording' }, { text: 'Remind me' }],
   ])
 })
 
 test('a prompt that a station locks stays as it is, and a failed recording is told', async () => {
-  const { recorder, prompt, receivers } = await openWindow()
+  const { recorder, receivers } = await openWindow()
   globalThis.__ZMBX_SHARED_USE__ = { ...CLASSROOM_OPTIONS, demoModePromptDisabled: true }
   void receivers.text('Hello')
   recorder.error = 'The microphone is in use'
   await flushPromises()
-  expect([prompt.injectedPromptText, useErrors().recentErrors]).toMatchObject([
-    null,
+  expect([useDraft().text, useErrors().recentErrors]).toMatchObject([
+    '',
     [{ code: 'inference/audio-record-failed', surface: 'toast', userMessage: 'The microphone is in use' }],
   ])
 })

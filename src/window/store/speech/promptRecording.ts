@@ -117,16 +117,14 @@ function writeExchange(clip: KeptClip, key: string): Promise<void> {
 
 /** Where the caret is, as if it had been typed there. */
 function insertSaid(said: string): void {
-  const prompt = usePromptStore()
+  const draft = useDraft()
   const field = document.getElementById('prompt-input')
   // What was said before it may have come at the same moment, and not stand in the field yet.
-  const waiting = prompt.injectedPromptText
-  const text = waiting ?? useDraft().text
-  const caret = field instanceof HTMLTextAreaElement && field.value === text ? field : undefined
-  const before = text.slice(0, caret?.selectionStart)
-  const after = caret ? text.slice(caret.selectionEnd) : ''
+  const caret = field instanceof HTMLTextAreaElement && field.value === draft.text ? field : undefined
+  const before = draft.text.slice(0, caret?.selectionStart)
+  const after = caret ? draft.text.slice(caret.selectionEnd) : ''
   const fitting = fitIn(said, before, after)
-  if (waiting !== null || !typeIn(field, fitting)) prompt.injectPromptText(before + fitting + after)
+  if (!caret || !typeIn(caret, fitting)) draft.text = before + fitting + after
   void nextTick(() => caret && goBehind(caret, before.length + fitting.length))
 }
 
