@@ -1,12 +1,16 @@
-import { t } from '../lib/texts.ts'
+import { t, type MessageKey } from '../lib/texts.ts'
 import { toast } from './toast.ts'
 
-export async function copyText(text: string): Promise<void> {
+export async function copyText(
+  text: string,
+  tellCopied: () => unknown = () => toast.success(t('COM_COPY_SUCCESS_TIP')),
+  failure: MessageKey = 'COM_COPY_FAILED',
+): Promise<void> {
   try {
     await navigator.clipboard.writeText(text)
-    toast.success(t('COM_COPY_SUCCESS_TIP'))
+    tellCopied()
   } catch (error) {
     console.error('[clipboard] The text could not be copied:', error)
-    toast.error(t('COM_COPY_FAILED'))
+    toast.error(t(failure))
   }
 }
