@@ -3,11 +3,10 @@
  * each edit preset starts with a picture made for it. Part of the image panel's store.
  */
 import { watch } from 'vue'
-import type { ImageMediaItem } from '../../../common/types/media.ts'
 import { imageUrlToDataUri } from '../../lib/images/images.ts'
 import { referenceSlotToFill } from '../../lib/presets/referenceFit.ts'
 import { useDemoMode } from '../sharedUse/demoMode.ts'
-import { isDemoPicture, pictureFor } from '../sharedUse/demoPictures.ts'
+import { isDemoPicture, pictureFor, populateImageEditHistory } from '../sharedUse/demoPictures.ts'
 import type { setUpGallery } from './gallery.ts'
 import type { setUpPanelSettings } from './panelSettings.ts'
 
@@ -58,16 +57,7 @@ export function setUpReferenceImage(
       (item) =>
         item.type === 'image' && item.mode === 'imageEdit' && item.fromImageGen && item.sourceImageUrl === picture,
     )
-    if (isThere) return
-    const source: ImageMediaItem = {
-      id: 'demo-source',
-      type: 'image',
-      state: 'done',
-      mode: 'imageEdit',
-      imageUrl: picture,
-      settings: {},
-    }
-    await gallery.copyImageAsInputForMode(source, 'imageEdit')
+    if (!isThere) await populateImageEditHistory(gallery, preset.name)
   }
 
   return { syncSelectedReferenceImage, showDemoPicture }
