@@ -44,11 +44,7 @@ test('what is said becomes the prompt, whose answer may be read aloud', async ()
   const { speech, starts, receivers } = await openWindow()
   await toggleRecording()
   await receivers.text('Hello')
-  expect([starts, useDraft().text, speech.pendingVoiceTurn]).toEqual([
-    [{ manualStopOnly: false }],
-    'Hello',
-    true,
-  ])
+  expect([starts, useDraft().text, speech.pendingVoiceTurn]).toEqual([[{ manualStopOnly: false }], 'Hello', true])
 })
 
 test('what was typed stays: a recording is written where the caret is', async () => {
