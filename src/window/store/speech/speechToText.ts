@@ -3,7 +3,7 @@
  * used are three things: a choice that isn't installed gives way to one that is.
  */
 import { defineStore } from 'pinia'
-import { computed, readonly, ref, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { WHISPER_STANDALONE_MODELS } from '../../../common/lib/speech/speechModels.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { explain } from '../../lib/codedTexts.ts'
@@ -218,7 +218,6 @@ export const useSpeechToText = defineStore('speechToText', () => {
     fallback,
     apiKey,
     preparingStt: computed(() => preparing.value > 0),
-    isStandaloneModelPresent: readonly(isStandaloneModelPresent),
     isWhisperAvailable,
     isStandaloneAvailable,
     isExternalAvailable,
