@@ -131,6 +131,23 @@ test('a rate limit is waited for as the provider says, and its user is told unti
   })
 })
 
+test.each([
+  ['stumbles', 502, 'Bad Gateway', 2, [1000, 3000]],
+  ['stumbles, and says for how long', 503, 'Please try again in 5s.', 1, [5000]],
+  ['has a reason', 500, 'Jinja Exception: Conversation roles must alternate', 1, []],
+])('a provider that %s is asked again as that helps', async (_, status, words, times, pauses) => {
+  const refusals = Array.from({ length: times }, () => error(words))
+  await start(() => refusals.shift(), { status })
+  expect(await world.run(turnRequest('Hi', model()))).toMatchObject({ text: 'Hello', errors: [] })
+  expect(world.pauses).toEqual(pauses)
+})
+
+test('an agent hears at once that a provider stumbles, since it tries again by itself', async () => {
+  await start(() => error('Bad Gateway'), { status: 502 })
+  const answer = await world.models.createModelFetch(model(), { needsTools: true })({ method: 'POST', body: '{}' })
+  expect([answer.status, provider.requests.length]).toEqual([502, 1])
+})
+
 test('a title that waits for a rate limit keeps nobody else waiting', async () => {
   const refusals = [error('Please try again in 60s.')]
   await start(() => refusals.shift(), { status: 429 })

@@ -78,19 +78,20 @@ export function createChatModels(deps: ChatModelDeps) {
     const onPromptProgress = tellsProgress ? createPromptProgress(deps, conversationKey) : undefined
     return async function send({ body, ...request }: TextRequest & { body: string }): Promise<Response> {
       const { signal } = request
-      const sendAsIs = (text: string) => {
-        const once = () => ask(config, { ...request, body: text }, { ...options, getKey })
-        return config.backend === 'cloud' ? askPatiently(once, deps, { ...options, signal }) : once()
-      }
+      const isCloud = config.backend === 'cloud'
+      const sendAsIs = (text: string) => ask(config, { ...request, body: text }, { ...options, getKey })
       const sendAsWanted = (text: string) => sendMended(text, sendAsIs)
-      const response = await sendUsable(
-        config.modelId,
-        // Only llama.cpp knows the field.
-        signatures.restore(onPromptProgress ? body.replace('{', '{"return_progress":true,') : body),
-        // Agents shorten their conversations themselves.
-        (usable) => (options.needsTools ? sendAsWanted(usable) : sendFitting(usable, sendAsWanted)),
-        config.backend === 'cloud' ? undefined : sendAsIs,
-      )
+      // Only llama.cpp knows the field.
+      const wanted = signatures.restore(onPromptProgress ? body.replace('{', '{"return_progress":true,') : body)
+      const sendAll = () =>
+        sendUsable(
+          config.modelId,
+          wanted,
+          // Agents shorten their conversations themselves.
+          (usable) => (options.needsTools ? sendAsWanted(usable) : sendFitting(usable, sendAsWanted)),
+          isCloud ? undefined : sendAsIs,
+        )
+      const response = await (isCloud ? askPatiently(sendAll, deps, { ...options, signal }) : sendAll())
       if (!response.ok && options.onPromptRefused && refusesPrompt(await response.clone().text())) {
         options.onPromptRefused()
       }

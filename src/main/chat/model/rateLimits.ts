@@ -2,10 +2,12 @@
  * Providers let through only so much in a minute, and mostly say when they take more: the request waits for that, and its user
  * is told until when. A quota that is used up comes with the same status, and no waiting helps there.
  */
-import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { labelled } from '../../../common/lib/codedTexts.ts'
 import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
+import { KEEPS_PLACE_MS } from '../../kernel/orchestrator/textRequests.ts'
 import type { ChatToolActivities } from '../tools/activities.ts'
+import type { ChatModelOptions } from './chatModels.ts'
+import { refusesPrompt } from './refusedSettings.ts'
 
 export interface RateLimitDeps
   extends Pick<ChatToolActivities, 'trackChatToolActivity'>, Pick<Orchestrator, 'yieldPlaceOf' | 'reclaimPlaceOf'> {
@@ -17,12 +19,12 @@ export interface RateLimitDeps
 const NO_RETRY = { 'x-should-retry': 'false' }
 
 const TOO_MANY = 429
-const TOLD_TO_WAIT = [TOO_MANY, 503, 529]
+/** Mostly over with the next try. */
+const PASSING = [500, 502, 503, 504, 529]
+const PASSING_PAUSES_MS = [1000, 3000]
 const USED_UP = /insufficient_quota|exceeded your current quota|billing|credits?\b|balance/i
 const LONGEST_WAIT_MS = 60 * 60 * 1000
 const LONGEST_PAUSE_MS = 60_000
-/** Others wait that long without harm, and whoever gives up his place for less may wait for an hour himself. */
-const KEEPS_PLACE_MS = 10_000
 /** About a minute in all, with pauses that double. */
 const TRIES_UNTOLD = 5
 
@@ -30,16 +32,26 @@ const TRIES_UNTOLD = 5
 export async function askPatiently(
   ask: () => Promise<Response>,
   { trackChatToolActivity, sleep, yieldPlaceOf, reclaimPlaceOf }: RateLimitDeps,
-  { signal, conversationKey }: { signal?: AbortSignal | null; conversationKey?: string },
+  {
+    signal,
+    conversationKey,
+    needsTools,
+  }: Pick<ChatModelOptions, 'conversationKey' | 'needsTools'> & { signal?: AbortSignal | null },
 ): Promise<Response> {
   let waited = 0
   for (let tries = 0; ; tries += 1) {
     const answer = await ask()
-    if (!TOLD_TO_WAIT.includes(answer.status)) return answer
+    if (answer.status !== TOO_MANY && !PASSING.includes(answer.status)) return answer
     const words = await answer.clone().text()
-    if (readRefusedLength(words)) return answer
+    if (refusesPrompt(words)) return answer
     const told = toldPause(answer.headers, words)
-    if (told === undefined && answer.status !== TOO_MANY) return answer
+    if (told === undefined && answer.status !== TOO_MANY) {
+      // Agents try again by themselves.
+      const pause = needsTools ? undefined : PASSING_PAUSES_MS[tries]
+      if (pause === undefined) return answer
+      await sleep(pause, signal ?? undefined)
+      continue
+    }
     const isUsedUp = words.includes('insufficient_quota') || (told === undefined && USED_UP.test(words))
     const own = Math.min(1000 * 2 ** (tries + 1), LONGEST_PAUSE_MS)
     // Who says "now" time and again doesn't mean it.
