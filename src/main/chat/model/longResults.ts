@@ -25,7 +25,9 @@ export function createResultShortener() {
     const length = Math.min(longest, Math.max(0, ...lengths))
     if (length <= SHORTEST) return answer
     // Half of the context is for the answer, and for what comes next.
-    longest = Math.max(SHORTEST, (length * Math.min(1, contextWindow / promptTokens)) / 2)
+    const fitting = (length * Math.min(1, contextWindow / promptTokens)) / 2
+    // In large steps: cut elsewhere with each question, all would have to be read anew.
+    longest = Math.max(SHORTEST, 2 ** Math.floor(Math.log2(fitting)))
     return sendFitting(body, send)
   }
 }
