@@ -156,7 +156,7 @@ export function createChat({
     },
     tools: {
       byName: { ...byName, ...createHomeAgentTools({ askRenderer }) },
-      mcp: createMcpTool(deps.mcp, activities, deps.shrinkPictures),
+      mcp: createMcpTool(deps.mcp, activities, deps.shrinkPictures, orchestrator.withoutModel),
     },
     mcpInstructionsPrompt: async () => mcpInstructionsPrompt(deps.mcp, (message) => log.warn(message, 'chat')),
     toolCallingAllowed: () => allowsToolCalling(settings),

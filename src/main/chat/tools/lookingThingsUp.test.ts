@@ -84,7 +84,12 @@ test('MCP servers are called with the input, and only running ones instruct the 
     invokeMcpServerTool: vi.fn(async (): Promise<McpToolCallResult> => ({ isError: true })),
   }
   shown.length = 0
-  const tool = createMcpTool(servers, activities, async () => ['small'] as never)
+  const tool = createMcpTool(
+    servers,
+    activities,
+    async () => ['small'] as never,
+    (_conversation, work) => work(),
+  )
   expect(await run(tool, null, 'mcp__a__look')).toEqual({ isError: true })
   expect(servers.invokeMcpServerTool).toHaveBeenCalledWith(
     'a',

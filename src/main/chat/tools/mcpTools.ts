@@ -5,6 +5,7 @@ import { MCP_TOOL_PREFIX } from '../../../common/lib/chat/tools/toolParts.ts'
 import { labelled } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Mcp } from '../../adapters/mcp/mcp.ts'
+import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import type { ChatToolActivities } from './activities.ts'
 import type { ChatToolBody } from './toolSet.ts'
 
@@ -22,6 +23,7 @@ export function createMcpTool(
   servers: ChatMcpServers,
   { trackChatToolActivity, updateChatToolActivity }: ChatToolActivities,
   shrinkPictures: ShrinkPictures,
+  withoutModel: Orchestrator['withoutModel'],
 ): ChatToolBody {
   return async (input, { toolName, abortSignal }, { request: { conversationKey } }) => {
     const ids = serverIds(servers)
@@ -31,11 +33,11 @@ export function createMcpTool(
     return trackChatToolActivity(
       { category: 'tools', ...labelled('doing/run-tool', { tool }), conversationKey },
       async (activity) => {
-        const result = await servers.invokeMcpServerTool(server, tool, args, {
-          signal: abortSignal,
-          onProgress: (progress) =>
-            updateChatToolActivity(activity, labelled('doing/tool-progress', { tool, progress })),
-        })
+        const onProgress = (progress: string) =>
+          updateChatToolActivity(activity, labelled('doing/tool-progress', { tool, progress }))
+        const result = await withoutModel(conversationKey, () =>
+          servers.invokeMcpServerTool(server, tool, args, { signal: abortSignal, onProgress }),
+        )
         const { structuredContent } = result
         if (!isRecord(structuredContent) || !Array.isArray(structuredContent.content)) return result
         const content = await shrinkPictures(structuredContent.content, abortSignal)
