@@ -18,6 +18,7 @@ import { useConfirmations } from '../../confirmations.ts'
 import { useDialogStore } from '../../dialog.ts'
 import { useErrors } from '../../errors.ts'
 import { useSetupWizard } from '../../setup/setupWizard.ts'
+import { toast } from '../../toast.ts'
 import { useHistorySessions } from '../history/historySessions.ts'
 import type { ListedModel } from '../settings/models.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../testing.ts'
@@ -577,6 +578,20 @@ test.each(['stopped', 'failed'])('an answer comes back when the new one is %s be
   await flushPromises()
   const kept = ['user: One', 'assistant: Yes']
   expect([talk(turns.messages), talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([kept, kept])
+})
+
+test('a whole answer comes back when the new one breaks off, and the reason is told', async () => {
+  const { turns, engine, key, converse, saved } = await openChat()
+  await converse('One', 'Yes')
+  const told = vi.spyOn(toast, 'error')
+  const again = turns.regenerate('turn1-assistant')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn2', 'No, b').slice(0, 3), { type: 'error', errorText: 'The line is dead' })
+  engine.end(key)
+  await again
+  const kept = ['user: One', 'assistant: Yes']
+  expect([talk(turns.messages), talk(saved.at(-1)?.messages as ZmbxUiMessage[])]).toEqual([kept, kept])
+  expect(told.mock.calls).toEqual([['Generation failed: The line is dead']])
 })
 
 test('a model that is stopped in a pause after its last thought has thought until then', async () => {

@@ -124,10 +124,14 @@ export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, mess
     start: { messageId },
   })
   if (isStored) chat.keepResult()
-  // An answer goes for a new one only: a turn that was refused, or stopped or failed before it said a word, gives it back.
+  // An answer goes for a new one only: a turn that failed, or was refused or stopped before it said a word, gives it back.
   const cutOff = before.slice(messages.length)
-  const kept = thread.messages.slice(0, onlyThinks(thread.messages.at(-1)) ? -1 : undefined)
-  if (cutOff.length > 0 && kept.at(-1)?.id === prompt?.id) chat.change([...kept, ...cutOff])
+  const answer = thread.messages[messages.length]
+  const failure = cutOff.at(-1)?.metadata?.failure ? undefined : answer?.metadata?.failure
+  if (cutOff.length === 0 || (answer && !onlyThinks(answer) && !failure)) return
+  chat.change([...thread.messages.slice(0, messages.length), ...cutOff])
+  // It stood in the answer that goes.
+  if (failure) toast.error(t('CHAT_GENERATION_FAILED', { reason: failure.text }))
 }
 
 async function beginTurn(
