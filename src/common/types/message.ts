@@ -4,6 +4,7 @@
  * the transcript instead of matching `tool-<name>` there.
  */
 import type { UIMessage, UIMessageChunk, UIMessagePart } from 'ai'
+import type { ChannelKind } from '../lib/channels/messengers.ts'
 import type { CodedText } from '../lib/codedTexts.ts'
 import type { ComputeWindowStats } from './compute.ts'
 import type { GenerationSettings, MediaItem } from './media.ts'
@@ -33,6 +34,8 @@ export interface ZmbxMetadata {
   model?: string
   /** Milliseconds since 1970. */
   timestamp?: number
+  /** Where a prompt was written, unless at the computer. */
+  channel?: ChannelKind
   /** On the first message of a thread only: the title given to it. */
   conversationTitle?: string
   timings?: LlamaCppTimings

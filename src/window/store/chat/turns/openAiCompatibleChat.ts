@@ -6,6 +6,7 @@
 import type { FileUIPart } from 'ai'
 import { defineStore } from 'pinia'
 import { computed, shallowRef, watch } from 'vue'
+import type { ChannelKind } from '../../../../common/lib/channels/messengers.ts'
 import { titleFromMessages } from '../../../../common/lib/chat/messageHistory.ts'
 import type { AppError } from '../../../../common/types/errors.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
@@ -31,6 +32,7 @@ interface GenerateOptions {
   /** Whether the composer is emptied with the send; by default for a turn of the conversation on screen. */
   clearInputs?: boolean
   files?: FileUIPart[]
+  channel?: ChannelKind
 }
 
 export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () => {
@@ -53,7 +55,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
 
   async function generate(
     question: string,
-    { conversationKey, clearInputs, files }: GenerateOptions = {},
+    { conversationKey, clearInputs, files, channel }: GenerateOptions = {},
   ): Promise<void> {
     const isSideChannel = conversationKey !== undefined
     const chat = open(conversationKey ?? conversations.activeKey)
@@ -61,7 +63,7 @@ export const useOpenAiCompatibleChat = defineStore('openAiCompatibleChat', () =>
     const sent = files?.length ? files : isSideChannel ? [] : composed
     // They go with their prompt at once, which may wait for its model while the user asks something elsewhere.
     if (clearInputs ?? !isSideChannel) fileInput.value = []
-    const prompt = writePrompt(question, sent)
+    const prompt = writePrompt(question, sent, channel)
     chat.promptUnderWay.value = prompt
     let isInTranscript = false
     try {

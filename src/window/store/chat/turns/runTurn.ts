@@ -5,6 +5,7 @@
 import type { FileUIPart } from 'ai'
 import { abortable } from '../../../../common/lib/abortable.ts'
 import { isCancellation } from '../../../../common/lib/appErrors.ts'
+import type { ChannelKind } from '../../../../common/lib/channels/messengers.ts'
 import { onlyThinks } from '../../../../common/lib/chat/messageHistory.ts'
 import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
@@ -35,11 +36,11 @@ interface Exchange {
   start: TurnStart
 }
 
-export function writePrompt(question: string, files: FileUIPart[]): ZmbxUiMessage {
+export function writePrompt(question: string, files: FileUIPart[], channel?: ChannelKind): ZmbxUiMessage {
   return {
     id: crypto.randomUUID(),
     role: 'user',
-    metadata: { timestamp: Date.now() },
+    metadata: { timestamp: Date.now(), ...(channel && { channel }) },
     parts: [...files, { type: 'text', text: question }],
   }
 }
