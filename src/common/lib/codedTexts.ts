@@ -20,7 +20,7 @@ export const ENGLISH = {
   'answer/endless': 'The answer was stopped: the server kept on writing far beyond the allowed length.',
   'answer/repeats': 'The model only repeated itself, so the answer ends here.',
   'answer/stalled':
-    'The model ended without an answer and without using a tool, also when it was asked to go on. Send a message to continue.',
+    'The model ended its turn without an answer and without running a tool, and did not pick the task back up when asked to continue. Send a message to carry on.',
   'answer/web-page': "The server answered with a web page instead of a model's answer. Check its address.",
   'answer/no-stream': 'The server did not stream its answer, so it could not be read.',
   'answer/unreadable': "The server sent something that can't be read as an answer.",
