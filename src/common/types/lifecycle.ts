@@ -3,6 +3,7 @@
  * flight. Shared by the orchestrator, the close question and the window's dialog.
  */
 import type { ArtifactRunMode } from './media.ts'
+import type { BackendServiceName } from './services.ts'
 
 /** Where an open agent turn stands in the Turn Queue: waiting for its place, holding it, or waiting on the user. */
 export type AgentTurnState = 'queued' | 'running' | 'paused'
@@ -74,6 +75,7 @@ export type InFlightWorkItem =
   | { kind: 'prompt-run'; sessionId: string; name?: string; state: StepState }
   /** Somebody speaks to the microphone. */
   | { kind: 'recording'; state: { status: 'running' } }
+  | { kind: 'installation'; service: BackendServiceName; state: { status: 'installing' } }
 
 /* The close question. */
 
