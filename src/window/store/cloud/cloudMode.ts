@@ -23,8 +23,16 @@ export const useCloudMode = defineStore('cloudMode', () => {
   /** A key is stored under its provider's id. Each visitor of a Shared Use station gets one that nobody else has used. */
   const firstId = isDemoModeActive() ? crypto.randomUUID() : 'custom'
   const providers = ref<CloudProvider[]>([{ id: firstId, name: 'Custom', baseUrl: '', models: [] }])
-  const selectedProviderId = ref(firstId)
-  persistPick('cloudMode', { isFeatureEnabled, providers, selectedProviderId })
+  /** One for all chats. */
+  const usualProviderId = ref(firstId)
+  /** Of the agent session that is shown, if any. */
+  const sessionProviderId = ref<string>()
+  /** The one in force on screen. */
+  const selectedProviderId = computed({
+    get: () => sessionProviderId.value ?? usualProviderId.value,
+    set: (id) => void ((sessionProviderId.value === undefined ? usualProviderId : sessionProviderId).value = id),
+  })
+  persistPick('cloudMode', { isFeatureEnabled, providers, selectedProviderId: usualProviderId })
 
   /** In memory only. */
   const apiKeyCache = ref<Record<string, string>>({})
@@ -68,7 +76,8 @@ export const useCloudMode = defineStore('cloudMode', () => {
     providers.value = providers.value.filter((provider) => provider.id !== id)
     delete apiKeyCache.value[id]
     await hostApi.cloudProvider.deleteKey(id).catch((error: unknown) => console.warn("A provider's key stayed:", error))
-    if (selectedProviderId.value === id) selectedProviderId.value = providers.value[0]?.id ?? ''
+    if (usualProviderId.value === id) usualProviderId.value = providers.value[0]?.id ?? ''
+    if (sessionProviderId.value === id) sessionProviderId.value = usualProviderId.value
   }
 
   /** An empty key deletes the stored one. */
@@ -144,6 +153,8 @@ export const useCloudMode = defineStore('cloudMode', () => {
   return {
     isFeatureEnabled,
     providers,
+    usualProviderId,
+    sessionProviderId,
     selectedProviderId,
     apiKeyCache,
     selectedProvider,

@@ -1,11 +1,13 @@
 /**
- * A conversation remembers the preset that drove its latest turn, and brings it back when it is opened. Presets are made
- * active directly here: reading an old conversation must raise no question. Part of the chat settings store.
+ * A conversation remembers the preset that drove its latest turn, and brings it along when it comes on screen. Nothing else of
+ * what happens to conversations reaches the active preset: it is that of what is shown. Presets are made active directly here,
+ * since reading an old conversation must raise no question. Part of the chat settings store.
  */
 import { watch } from 'vue'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
 import { presetToMode } from '../../../lib/presets/modes.ts'
 import { usePresets } from '../../presets.ts'
+import { usePromptStore } from '../../prompt.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../conversationNames.ts'
 import { useConversations } from '../conversations.ts'
 import { usualPreset } from './startPreset.ts'
@@ -57,18 +59,23 @@ export function setUpCoupling(loadSettings: () => void) {
     if (choice) conversations.setThreadMeta(key, { ...choice, kind: conversations.getThreadKind(key) })
   }
 
+  /** It comes back with what was chosen in it since its latest turn. */
+  let lastShown: string | undefined
+
   watch(
-    () => conversations.activeKey,
+    () => usePromptStore().shownConversation,
     (key) => {
       if (!key) return
+      const isBack = key === lastShown
+      lastShown = key
       if (conversations.getThreadKind(key) === 'homeAgent') return void ensureGlobalsMatchConversation(key)
       const stamp = conversations.getThreadMeta(key)
       if (stamp?.presetName) {
         const isKnown = presets.presets.some(({ name }) => name === stamp.presetName)
-        if (isKnown) applyPresetToGlobals(stamp.presetName, stamp.variant ?? null)
+        if (isKnown && !isBack) applyPresetToGlobals(stamp.presetName, stamp.variant ?? null)
       } else if (presets.activePresetName === HOME_AGENT_CHAT_PRESET_NAME) leaveHomeAgent()
     },
-    { immediate: true, flush: 'post' },
+    { immediate: true, flush: 'sync' },
   )
 
   /** A new conversation keeps what the picker shows; the Home Agent isn't in there. */
@@ -78,7 +85,9 @@ export function setUpCoupling(loadSettings: () => void) {
   }
 
   function plainChatPresets(): ChatPreset[] {
-    return presets.chatPresets.filter((preset) => presetToMode(preset) === 'chat')
+    return presets.chatPresets.filter(
+      (preset) => presetToMode(preset) === 'chat' && preset.name !== HOME_AGENT_CHAT_PRESET_NAME,
+    )
   }
 
   watch(

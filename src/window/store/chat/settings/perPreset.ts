@@ -86,20 +86,16 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     const session = boundSession.value
     const ofSession = session?.load(defaults, inference.value.embeddingBackend) ?? null
     const isPinned = ofSession !== null && session?.pinned() === true
-    const loaded = settingsOfPreset(
-      { preset, saved: ofSession ?? defaults, isPinned },
-      copyOfLive(),
-      world,
-      presetDefaults(),
-    )
+    const saved = ofSession ?? defaults
+    const cloud = useCloudMode()
+    const own = cloud.providers.find(({ id }) => id === saved.cloudProviderId)
+    // It goes with the session, and the chats keep theirs.
+    cloud.sessionProviderId = session && (own?.id ?? cloud.usualProviderId)
+    const loaded = settingsOfPreset({ preset, saved, isPinned }, copyOfLive(), world, presetDefaults())
     Object.assign(settings, loaded.settings)
     selectDevice(loaded.deviceId, loaded.isDeviceSaved)
 
     if (!session) return
-    const { providers, selectProvider } = useCloudMode()
-    if (loaded.cloudProviderId !== undefined && providers.some(({ id }) => id === loaded.cloudProviderId)) {
-      selectProvider(loaded.cloudProviderId)
-    }
     if (!ofSession) session.save(sessionBag(), inference.value.embeddingBackend)
     else if (isPinned) session.loaded(sessionBag(), inference.value.embeddingBackend)
   }
@@ -142,10 +138,13 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     settingsPerPreset.value[key] = { ...settingsPerPreset.value[key], ...values }
   }
 
+  function keysOf(name: string): string[] {
+    return [name, ...Object.keys(settingsPerPreset.value).filter((key) => key.startsWith(`${name}:`))]
+  }
+
   /** Into its variants' settings, too. */
   function mergeIntoPreset(name: string, values: SettingsBag): void {
-    const ofVariants = Object.keys(settingsPerPreset.value).filter((key) => key.startsWith(`${name}:`))
-    for (const key of [name, ...ofVariants]) merge(key, values)
+    for (const key of keysOf(name)) merge(key, values)
   }
 
   function save(): void {
@@ -185,6 +184,12 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     loadSettingsForActivePreset()
   }
 
+  /** With those of its variants, whether it is active or not. */
+  function resetSettingsOfPreset(name: string): void {
+    for (const key of keysOf(name)) settingsPerPreset.value[key] = {}
+    if (activePreset.value?.name === name) loadSettingsForActivePreset()
+  }
+
   function migrateRenamedPresetSettings(): void {
     settingsPerPreset.value = renamePresetKeys(settingsPerPreset.value)
   }
@@ -221,15 +226,16 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     const preset = presets.resolvePresetVariant(name, chosen ?? undefined)
     if (preset?.type !== 'chat') return undefined
     const saved = settingsPerPreset.value[keyOf(name, chosen)] ?? {}
-    return { preset, settings: settingsOfPreset({ preset, saved }, copyOfLive(), world, presetDefaults()).settings }
+    const source = { preset, saved }
+    return { preset, settings: settingsOfPreset(source, copyOfLive(), world.ofChats(), presetDefaults()).settings }
   }
 
   /** What a session that isn't open would run on. */
   function inferenceForSettings(presetName: string, sessionSettings: AgentSessionSettings): StoredSessionInference {
     const base = findSettingsForPreset(presetName) ?? {}
     const bag = sessionSettingsToBag(sessionSettings, base, inference.value.embeddingBackend)
-    const { providers, selectedProviderId } = useCloudMode()
-    const provider = providers.find(({ id }) => id === (bag.cloudProviderId ?? selectedProviderId))
+    const { providers, usualProviderId } = useCloudMode()
+    const provider = providers.find(({ id }) => id === (bag.cloudProviderId ?? usualProviderId))
     const preset = presets.presets.find((item): item is ChatPreset => item.type === 'chat' && item.name === presetName)
     const defaults = { toolsOffByDefault: false, legacyToolEnablement: legacyToolEnablement.value }
     return inferStoredSession(bag, preset, world.withProvider(provider), defaults)
@@ -258,6 +264,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
       settingsPerPreset,
       loadSettingsForActivePreset,
       resetActivePresetSettings,
+      resetSettingsOfPreset,
       migrateRenamedPresetSettings,
       migrateGlobalToolEnablement,
       settingsAvailability,

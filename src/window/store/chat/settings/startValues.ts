@@ -53,7 +53,6 @@ interface PresetSettings {
   /** Of the backend's service; absent leaves the service as it is. */
   deviceId: string | undefined
   isDeviceSaved: boolean
-  cloudProviderId: string | undefined
 }
 
 export function settingsOfPreset(
@@ -112,7 +111,6 @@ export function settingsOfPreset(
     settings: { ...settings, ...bounds(settings, inference), ...adoptedRecommendations(settings, preset, inference) },
     deviceId: repaired.deviceId,
     isDeviceSaved: Boolean(saved.selectedDeviceId),
-    cloudProviderId: saved.cloudProviderId,
   }
 }
 

@@ -13,6 +13,8 @@ import { offeredChatModels, offeredEmbeddingModels } from './models.ts'
 export interface LiveWorld extends ChatWorld {
   /** The same with another provider, which counts as switched on. */
   withProvider(provider: CloudProvider | undefined): ChatWorld
+  /** The same without the provider that the session of an agent on screen has brought. */
+  ofChats(): ChatWorld
 }
 
 export function setUpWorld(): LiveWorld {
@@ -21,10 +23,8 @@ export function setUpWorld(): LiveWorld {
   const preferences = useModelPreferences()
   const cloudMode = useCloudMode()
   const isFavorite = (pathKey: string, name: string) => preferences.flagsFor(pathKey, name).favorite
-  const cloudProvider = computed(() => {
-    const { providers, selectedProviderId } = cloudMode
-    return providers.find(({ id }) => id === selectedProviderId)
-  })
+  const find = (providerId: string) => cloudMode.providers.find(({ id }) => id === providerId)
+  const cloudProvider = computed(() => find(cloudMode.selectedProviderId))
   const loadedModels = computed(() => informationOf(backends.info, 'llamacpp-backend')?.loadedModels)
   const modelsWith = (provider: CloudProvider | undefined) =>
     offeredChatModels(models.models, provider, isFavorite, loadedModels.value)
@@ -53,6 +53,10 @@ export function setUpWorld(): LiveWorld {
     get homeAgentProxyUrl() {
       const { homeAgent } = laterStores
       return homeAgent?.isHomeAgentActive ? homeAgent.homeAgentBaseUrl || undefined : undefined
+    },
+    ofChats() {
+      const { sessionProviderId, usualProviderId, isFeatureEnabled } = cloudMode
+      return sessionProviderId && isFeatureEnabled ? this.withProvider(find(usualProviderId)) : this
     },
     withProvider(provider) {
       return {

@@ -4,7 +4,6 @@ import type { AppError, AppErrorSurface } from '../../../../common/types/errors.
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { explain } from '../../../lib/codedTexts.ts'
 import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
-import { showsConversation } from '../../../lib/promptBusy.ts'
 import { t } from '../../../lib/texts.ts'
 import { useBackendServices } from '../../backendServices.ts'
 import { useDialogStore } from '../../dialog.ts'
@@ -32,7 +31,7 @@ export function streamFailureReason(failure: unknown): string {
 
 /** What stands in a chat is told in passing only to who looks at something else. */
 function isOnScreen(conversationKey: string): boolean {
-  return useConversations().activeKey === conversationKey && showsConversation(usePromptStore().currentMode)
+  return usePromptStore().shownConversation === conversationKey
 }
 
 export function reportStreamFailure(failure: unknown, conversationKey: string, isInTranscript = false): AppError {

@@ -16,7 +16,7 @@ import { toast } from '../../../store/toast.ts'
 
 export function useProviderForm() {
   const cloud = useCloudMode()
-  const selectedId = ref(cloud.selectedProviderId)
+  const selectedId = ref(cloud.usualProviderId)
   const form = reactive({
     name: '',
     baseUrl: '',
@@ -85,7 +85,7 @@ export function useProviderForm() {
 
   async function select(id: string): Promise<void> {
     if (!(await save())) return
-    cloud.selectProvider(id)
+    cloud.usualProviderId = id
     await load(id)
   }
 
@@ -99,7 +99,7 @@ export function useProviderForm() {
   async function remove(): Promise<void> {
     if (cloud.providers.length <= 1) return
     await cloud.removeProvider(selectedId.value)
-    await load(cloud.selectedProviderId)
+    await load(cloud.usualProviderId)
   }
 
   function prefill(key: string): void {
@@ -150,7 +150,7 @@ export function useProviderForm() {
 
   void load(selectedId.value)
   watch(
-    () => cloud.selectedProviderId,
+    () => cloud.usualProviderId,
     (id) => {
       if (id !== selectedId.value) void load(id)
     },

@@ -5,11 +5,12 @@
 import { toRaw } from 'vue'
 import type { ScreenshotWindow } from '../../../../../common/types/hardware.ts'
 import type { ChatPreset } from '../../../../../common/types/preset.ts'
+import { usePromptStore } from '../../../prompt.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../../conversationNames.ts'
 import { useConversations } from '../../conversations.ts'
 import type { ChatSettings } from '../../settings/chatSettings.ts'
 import type { PresetChoice, setUpCoupling } from '../../settings/coupling.ts'
-import { inferChat, type ChatInference } from '../../settings/inference.ts'
+import { inferChat, type ChatInference, type ChatWorld } from '../../settings/inference.ts'
 import type { LiveSettings } from '../../settings/live.ts'
 import type { PresetSettingsPart } from '../../settings/perPreset.ts'
 
@@ -38,11 +39,16 @@ export function setUpTurns(
 ) {
   const conversations = useConversations()
 
-  function freeze(conversationKey: string, preset: ChatPreset | null, source: ChatSettings): ChatTurnSettings {
+  function freeze(
+    conversationKey: string,
+    preset: ChatPreset | null,
+    source: ChatSettings,
+    from: ChatWorld = world,
+  ): ChatTurnSettings {
     const copy = structuredClone(toRaw(source))
     const documentHashes = preset?.enableRAG ? checkedHashes(conversationKey) : []
     return {
-      ...inferChat(copy, preset, world),
+      ...inferChat(copy, preset, from),
       conversationKey,
       preset,
       settings: copy,
@@ -62,13 +68,10 @@ export function setUpTurns(
    * preset's own, and the user's stay where they are.
    */
   function turnAsked(conversationKey: string, asked: PresetChoice | undefined): ChatTurnSettings {
-    const isShown = conversationKey === conversations.activeKey
-    const shown = isShown ? resolvePresetForConversation(conversationKey) : undefined
-    if (asked && (shown?.presetName !== asked.presetName || shown.variant !== asked.variant)) {
-      const own = settingsForPreset(asked.presetName, asked.variant)
-      if (own) return freeze(conversationKey, own.preset, own.settings)
-    }
-    return freeze(conversationKey, activePreset.value, settings)
+    const own = asked && settingsForPreset(asked.presetName, asked.variant)
+    return own && own.preset !== activePreset.value
+      ? freeze(conversationKey, own.preset, own.settings, world.ofChats())
+      : freeze(conversationKey, activePreset.value, settings)
   }
 
   /** A provider's model does without them, unless documents are searched, or the Home Agent is told what there is. */
@@ -83,7 +86,7 @@ export function setUpTurns(
     asked: PresetChoice | undefined = resolvePresetForConversation(conversationKey),
   ): ChatTurnSettings {
     stampMetaForConversation(conversationKey, asked)
-    if (conversationKey === conversations.activeKey) ensureGlobalsMatchConversation(conversationKey)
+    if (conversationKey === usePromptStore().shownConversation) ensureGlobalsMatchConversation(conversationKey)
     return turnAsked(conversationKey, asked)
   }
 
