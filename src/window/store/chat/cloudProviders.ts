@@ -19,9 +19,10 @@ export interface CloudProvider {
   name: string
   /** The address as the user typed it. */
   baseUrl: string
+  /** In the provider's order. */
   models: string[]
-  /** The one that headed them, and so answered whoever had chosen none, until the provider took it from its list. */
-  goneModel?: string
+  /** Answers whoever has chosen none. The provider may have taken it from its list since. */
+  usualModel?: string
   authStyle?: 'bearer' | 'x-api-key' | 'api-key'
   modelCapabilities?: Record<string, CloudModelCapabilities>
 }
@@ -38,8 +39,10 @@ export function cloudModelCapabilities(provider: CloudProvider, model: string): 
   return provider.modelCapabilities?.[model] ?? ASSUME_ALL_CAPABILITIES
 }
 
-export function cloudModelNames(provider: CloudProvider): string[] {
-  return provider.models.length > 0 ? provider.models : [CLOUD_DEFAULT_MODEL]
+/** Each once, the usual one first. */
+export function cloudModelNames({ models, usualModel }: CloudProvider): string[] {
+  if (models.length === 0) return [CLOUD_DEFAULT_MODEL]
+  return [...new Set([...models.filter((name) => name === usualModel), ...models])]
 }
 
 /** The address to which "/v1/…" is appended, however it was typed; absent when there is none. */

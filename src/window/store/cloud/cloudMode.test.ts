@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { CloudModelListFailure } from '../../../common/types/rows.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import type { Answers, FakeHostApi } from '../../testing/hostApi.ts'
+import { cloudModelNames } from '../chat/cloudProviders.ts'
 import { useCloudMode } from './cloudMode.ts'
 
 const BASE = 'https://models.example'
@@ -59,14 +60,20 @@ test('models are fetched from the address, however it was typed, and the feature
   expect([stored?.includes('large'), stored?.includes('old')]).toEqual([true, false])
 })
 
-test('a new model at the head of the list doesn’t take the place of the one that answers', async () => {
+test('a new model at the head of the list doesn’t take the place of the one that answers, also with a new key', async () => {
   const cloud = await withModels()
   const offer = (...ids: string[]) =>
     host.answer({ 'cloudProvider:listModels': () => ({ success: true, data: ids.map((id) => ({ id })) }) })
-  offer('newest', 'large', 'small')
-  expect(await cloud.fetchModels('custom')).toEqual(['small', 'newest', 'large'])
+  const offered = () => cloudModelNames(cloud.selectedProvider!)
+  offer('newest', 'large', 'small', 'large')
+  expect(await cloud.fetchModels('custom')).toEqual(['newest', 'large', 'small', 'large'])
+  expect(offered()).toEqual(['small', 'newest', 'large'])
+  await cloud.saveApiKey('custom', 'new')
+  await cloud.fetchModels('custom')
+  expect(offered()).toEqual(['small', 'newest', 'large'])
   offer('newest', 'large')
-  expect(await cloud.fetchModels('custom')).toEqual(['newest', 'large'])
+  await cloud.fetchModels('custom')
+  expect([offered(), cloud.selectedProvider?.usualModel]).toEqual([['newest', 'large'], 'small'])
 })
 
 test('a feature that was on comes back with its keys', async () => {

@@ -50,9 +50,9 @@ export const useCloudMode = defineStore('cloudMode', () => {
   }
 
   /** A list of models belongs to one address and one key. */
-  function forgetModels(id: string): void {
+  function forgetModels(id: string, usualModel?: string): void {
     fetches.delete(id)
-    change(id, { models: [], goneModel: undefined, modelCapabilities: undefined })
+    change(id, { models: [], usualModel, modelCapabilities: undefined })
   }
 
   function addProvider(provider: Omit<CloudProvider, 'models'> & Partial<CloudProvider>): void {
@@ -88,7 +88,8 @@ export const useCloudMode = defineStore('cloudMode', () => {
     const isOther = key !== (apiKeyCache.value[id] ?? '')
     if (key) apiKeyCache.value[id] = key
     else delete apiKeyCache.value[id]
-    if (isOther) forgetModels(id)
+    // The server is the same, so the model that answers there mostly is, too.
+    if (isOther) forgetModels(id, usualModelOf(find(id)))
     return answer
   }
 
@@ -121,22 +122,18 @@ export const useCloudMode = defineStore('cloudMode', () => {
     if (fetches.get(id) !== thisFetch) throw new Error(t('CLOUD_FETCH_CHANGED'))
     if (!answer.success) throw describeFailure(answer, { providerId: id, upstream: base })
     const { models, modelCapabilities } = readModelList(answer.data)
-    // The first one answers whoever has chosen none. Providers put new models first, and those are often the dearest.
-    const usual = provider.goneModel ?? provider.models[0]
-    const ordered = [...new Set([...models.filter((name) => name === usual), ...models])]
+    const usual = usualModelOf(provider)
     // A server at home lists what it has loaded just now, and costs nothing.
     const isPaid = !isPrivateHost(URL.parse(base)?.hostname ?? '')
-    const goneModel = isPaid && models.length > 0 && !models.includes(usual) ? usual : undefined
-    change(id, { models: ordered, goneModel, modelCapabilities })
-    return ordered
+    const isKept = usual !== undefined && (models.includes(usual) || (isPaid && models.length > 0))
+    change(id, { models, usualModel: isKept ? usual : models[0], modelCapabilities })
+    return models
   }
 
   /** For lists that should be fresh but needn't: a provider that doesn't answer keeps its old one. */
-  async function refreshSelectedProviderModels(): Promise<void> {
-    if (!selectedProvider.value?.baseUrl.trim()) return
-    await fetchModels(selectedProviderId.value).catch((error: unknown) =>
-      console.info('The list of models stays as it was:', error),
-    )
+  async function refreshModels(id: string): Promise<void> {
+    if (!find(id)?.baseUrl.trim()) return
+    await fetchModels(id).catch((error: unknown) => console.info('The list of models stays as it was:', error))
   }
 
   function capabilitiesFor(model: string): CloudModelCapabilities {
@@ -170,7 +167,13 @@ export const useCloudMode = defineStore('cloudMode', () => {
     loadApiKey,
     initConfig,
     fetchModels,
-    refreshSelectedProviderModels,
+    refreshModels,
+    refreshSelectedProviderModels: () => refreshModels(selectedProviderId.value),
     capabilitiesFor,
   }
 })
+
+/** Providers put new models first, and those are often the dearest: the first one of the first list stays. */
+function usualModelOf(provider: CloudProvider | undefined): string | undefined {
+  return provider?.usualModel ?? provider?.models[0]
+}

@@ -5,7 +5,7 @@ import type { LlmBackend, Model } from '../../../../common/types/models.ts'
 import type { LoadedModel } from '../../../../common/types/services.ts'
 import { usualChoice } from '../../../lib/models/modelChoices.ts'
 import { CLOUD_MODEL_PATH_KEY } from '../backends.ts'
-import { cloudModelCapabilities, cloudModelNames, type CloudProvider } from '../cloudProviders.ts'
+import { CLOUD_DEFAULT_MODEL, cloudModelCapabilities, cloudModelNames, type CloudProvider } from '../cloudProviders.ts'
 import type { ModelChoices } from './chatSettings.ts'
 
 /** As the models store lists them: the catalogue first, in order of preference. */
@@ -69,7 +69,7 @@ export function offeredEmbeddingModels(models: readonly ListedModel[], isFavorit
 
 /**
  * The chosen one; when it isn't there, or nothing was chosen, another of the backend's. In place of a provider's model no other
- * answers: it would be paid for.
+ * answers: it would be paid for. Until the provider has told what it offers, the chosen one is asked for by its name.
  */
 export function chosenModel<Offer extends OfferedModel>(
   models: readonly Offer[],
@@ -77,17 +77,19 @@ export function chosenModel<Offer extends OfferedModel>(
   name: string | null | undefined,
 ): Offer | undefined {
   const own = models.filter(({ type }) => type === backend)
-  return own.find((model) => model.name === name) ?? (backend === 'cloud' && name ? undefined : usualChoice(own))
+  const chosen = own.find((model) => model.name === name)
+  if (chosen || backend !== 'cloud' || !name) return chosen ?? usualChoice(own)
+  return own[0]?.name === CLOUD_DEFAULT_MODEL ? { ...own[0], name } : undefined
 }
 
-/** A provider's model that answered without having been chosen counts as chosen once it is gone. */
+/** A provider's model that answers without having been chosen counts as chosen: no other takes its place once it is gone. */
 export function choicesWith(provider: CloudProvider | undefined, choices: ModelChoices): ModelChoices {
-  return { ...choices, cloud: choices.cloud ?? provider?.goneModel ?? null }
+  return { ...choices, cloud: choices.cloud ?? provider?.usualModel ?? null }
 }
 
 export function markChosen(models: readonly OfferedModel[], choices: ModelChoices): LlmModel[] {
-  const chosen = new Set(llmBackendTypes.map((backend) => chosenModel(models, backend, choices[backend])))
-  return models.map((model) => ({ ...model, active: chosen.has(model) }))
+  const chosen = llmBackendTypes.flatMap((backend) => chosenModel(models, backend, choices[backend]) ?? [])
+  return [...new Set([...models, ...chosen])].map((model) => ({ ...model, active: chosen.includes(model) }))
 }
 
 function cloudModel(name: string, provider: CloudProvider, isFavorite: FavoriteLookup): OfferedModel {

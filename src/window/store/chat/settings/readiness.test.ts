@@ -192,3 +192,30 @@ test('in place of a provider’s model that nobody picked by hand no other answe
   cloud.updateProvider('custom', { baseUrl: '192.168.1.5:8080' })
   expect([await offer('loaded'), await offer('loaded later')]).toEqual(['loaded', 'loaded later'])
 })
+
+test('a new key leaves a provider’s model in force, chosen or not, until its list is there', async () => {
+  const { chat, host } = await open()
+  host.answer({
+    'cloudProvider:getKey': () => null,
+    'cloudProvider:saveKey': () => ({ success: true }),
+    'cloudProvider:listModels': () => ({ success: true, data: [{ id: 'cheap' }, { id: 'dear' }] }),
+  })
+  const cloud = useCloudMode()
+  cloud.toggleFeature(true)
+  cloud.updateProvider('custom', { baseUrl: 'https://models.example' })
+  await nextTick()
+  chat.backend = 'cloud'
+  const seen = []
+  for (const chosen of [null, 'dear']) {
+    await cloud.fetchModels('custom')
+    if (chosen) chat.selectModel('cloud', chosen)
+    await cloud.saveApiKey('custom', `another, with ${chosen}`)
+    chat.loadSettingsForActivePreset()
+    const marked = chat.llmModels.find(({ type, active }) => active && type === 'cloud')
+    seen.push([cloud.selectedProvider?.models, chat.activeModel, marked?.name])
+  }
+  expect(seen).toEqual([
+    [[], 'cheap', 'cheap'],
+    [[], 'dear', 'dear'],
+  ])
+})

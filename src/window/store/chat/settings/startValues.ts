@@ -152,10 +152,11 @@ function choose(choices: ModelChoices, backend: keyof ModelChoices, name: string
 }
 
 /**
- * A model that the preset doesn't offer gives way to one that it does, as in the picker, which may be closed. What
- * hardware there is takes longer to find out, so that is left to the picker.
+ * A model that the preset doesn't offer gives way to one that it does, as in the picker, which may be closed. A provider's are
+ * offered by all. What hardware there is takes longer to find out, so that is left to the picker.
  */
 function suitable(choices: ModelChoices, backend: LlmBackend, preset: ChatPreset, { models }: ChatWorld): ModelChoices {
+  if (backend === 'cloud') return choices
   const chosen = chosenModel(models, backend, choices[backend])
   const onNpu = chosen?.npuSupport === true
   const offered = llmModelChoices(models, { backend, preset, onNpu, trevaneSsdDetected: true })

@@ -57,6 +57,18 @@ test('what is typed reaches the store with the next deed, and the key only the m
   expect(page.emitted('done')).toHaveLength(1)
 })
 
+test('whoever saves another key or address has its models without asking for them', async () => {
+  await open()
+  const models = () => useCloudMode().selectedProvider?.models
+  await field('Base URL').setValue('https://models.example')
+  await press('Save')
+  const seen = [models()]
+  host.answer({ 'cloudProvider:listModels': () => ({ success: true, data: [{ id: 'large' }, { id: 'small' }] }) })
+  await field('API Key').setValue('new')
+  await press('Done')
+  expect([...seen, models()]).toEqual([['large'], ['large', 'small']])
+})
+
 test('a key is kept for its own server, and asked for again with the address of another', async () => {
   await open({ 'cloudProvider:getKey': (_id, address) => (address === 'https://models.example' ? 'secret' : null) })
   const asksForKey = () => field('API Key').attributes('placeholder') === 'sk-…'
@@ -70,6 +82,17 @@ test('a key is kept for its own server, and asked for again with the address of 
   await field('Base URL').setValue('https://models.example/v1/')
   await press('Fetch models')
   expect([...asked, asksForKey()]).toEqual([false, true, true, false])
+})
+
+test('whoever saves while the models are fetched still gets them, without an error', async () => {
+  const list = Promise.withResolvers<{ success: true; data: { id: string }[] }>()
+  await open({ 'cloudProvider:listModels': () => list.promise })
+  await field('Base URL').setValue('https://models.example')
+  await press('Fetch models')
+  await press('Save')
+  list.resolve({ success: true, data: [{ id: 'large' }] })
+  await flushPromises()
+  expect([useCloudMode().selectedProvider?.models, page.find('[role=alert]').exists()]).toEqual([['large'], false])
 })
 
 test('a key that is typed while the one before is being stored stays', async () => {

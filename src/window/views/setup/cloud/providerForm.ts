@@ -131,10 +131,15 @@ export function useProviderForm() {
 
   /** Answers whether everything that was typed is kept now. */
   async function save(): Promise<boolean> {
+    const id = selectedId.value
     busy.saving = true
     try {
       apply()
-      return await saveKey()
+      const isKept = await saveKey()
+      const hasModels = cloud.providers.some((provider) => provider.id === id && provider.models.length > 0)
+      // They went with the old key or address.
+      if (!hasModels && !busy.fetching) void cloud.refreshModels(id)
+      return isKept
     } finally {
       busy.saving = false
     }
