@@ -132,7 +132,7 @@ test('a rate limit is waited for as the provider says, and its user is told unti
 })
 
 test.each([
-  ['stumbles', 502, 'Bad Gateway', 2, [1000, 3000]],
+  ['stumbles', 502, 'Bad Gateway at the load balancer', 2, [2000, 4000]],
   ['stumbles, and says for how long', 503, 'Please try again in 5s.', 1, [5000]],
   ['has a reason', 500, 'Jinja Exception: Conversation roles must alternate', 1, []],
 ])('a provider that %s is asked again as that helps', async (_, status, words, times, pauses) => {

@@ -16,6 +16,7 @@ import { createResultShortener } from './longResults.ts'
 import { createOpenRequests } from './openRequests.ts'
 import { createPromptProgress, type PromptProgressDeps } from './promptProgress.ts'
 import { askPatiently, type RateLimitDeps } from './rateLimits.ts'
+import { readReply } from './refusal.ts'
 import { createSettingsMender, refusesPrompt } from './refusedSettings.ts'
 import { createToolSieve, type RefusedToolsDeps } from './refusedTools.ts'
 import { createThoughtSignatures } from './thoughtSignatures.ts'
@@ -79,7 +80,8 @@ export function createChatModels(deps: ChatModelDeps) {
     return async function send({ body, ...request }: TextRequest & { body: string }): Promise<Response> {
       const { signal } = request
       const isCloud = config.backend === 'cloud'
-      const sendAsIs = (text: string) => ask(config, { ...request, body: text }, { ...options, getKey })
+      const sendAsIs = async (text: string) =>
+        readReply(text, await ask(config, { ...request, body: text }, { ...options, getKey }))
       const sendAsWanted = (text: string) => sendMended(text, sendAsIs)
       // Only llama.cpp knows the field.
       const wanted = signatures.restore(onPromptProgress ? body.replace('{', '{"return_progress":true,') : body)
@@ -91,10 +93,8 @@ export function createChatModels(deps: ChatModelDeps) {
           (usable) => (options.needsTools ? sendAsWanted(usable) : sendFitting(usable, sendAsWanted)),
           isCloud ? undefined : sendAsIs,
         )
-      const response = await (isCloud ? askPatiently(sendAll, deps, { ...options, signal }) : sendAll())
-      if (!response.ok && options.onPromptRefused && refusesPrompt(await response.clone().text())) {
-        options.onPromptRefused()
-      }
+      const { response, refusal } = await (isCloud ? askPatiently(sendAll, deps, { ...options, signal }) : sendAll())
+      if (refusal && refusesPrompt(refusal.words)) options.onPromptRefused?.()
       if (!response.ok || !response.body) return response
       const answer = signatures.watch(response.body)
       return new Response(

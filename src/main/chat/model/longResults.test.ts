@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createResultShortener } from './longResults.ts'
+import { readReply } from './refusal.ts'
 
 /** A model's server, which takes 8192 tokens of four letters. */
 function answer(body: string): Response {
@@ -10,8 +11,9 @@ function answer(body: string): Response {
 
 async function sentWith(results: number): Promise<unknown[]> {
   const messages = Array.from({ length: results }, () => ({ role: 'tool', content: 'word '.repeat(1600) }))
-  const answered = await createResultShortener()(JSON.stringify({ messages }), async (body) => answer(body))
-  return JSON.parse(await answered.text()).messages
+  const send = async (body: string) => readReply(body, answer(body))
+  const { response } = await createResultShortener()(JSON.stringify({ messages }), send)
+  return JSON.parse(await response.text()).messages
 }
 
 test('a conversation whose results are shortened goes on as it began, so that its server reads only what is new', async () => {

@@ -5,6 +5,7 @@
 import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
+import type { Reply, Send } from './refusal.ts'
 
 /** In letters: where that is too much, it isn't the results that take the room. */
 const SHORTEST = 200
@@ -14,16 +15,14 @@ export function createResultShortener() {
   /** In letters. */
   let longest = Infinity
 
-  return async function sendFitting(body: string, send: (body: string) => Promise<Response>): Promise<Response> {
-    const answer = await send(longest < Infinity ? withShortResults(body, longest) : body)
-    if (answer.ok) return answer
-    // The answer can still be read.
-    const refused = readRefusedLength(await answer.clone().text())
-    if (!refused) return answer
+  return async function sendFitting(body: string, send: Send): Promise<Reply> {
+    const reply = await send(longest < Infinity ? withShortResults(body, longest) : body)
+    const refused = reply.refusal && readRefusedLength(reply.refusal.words)
+    if (!refused) return reply
     const { contextWindow = 1, promptTokens = 1 } = refused
     const lengths = resultsIn(JSON.parse(body)).map(({ content }) => content.length)
     const length = Math.min(longest, Math.max(0, ...lengths))
-    if (length <= SHORTEST) return answer
+    if (length <= SHORTEST) return reply
     // Half of the context is for the answer, and for what comes next.
     const fitting = (length * Math.min(1, contextWindow / promptTokens)) / 2
     // In large steps: cut elsewhere with each question, all would have to be read anew.

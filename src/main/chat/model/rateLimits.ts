@@ -7,6 +7,7 @@ import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { KEEPS_PLACE_MS } from '../../kernel/orchestrator/textRequests.ts'
 import type { ChatToolActivities } from '../tools/activities.ts'
 import type { ChatModelOptions } from './chatModels.ts'
+import type { Reply } from './refusal.ts'
 import { refusesPrompt } from './refusedSettings.ts'
 
 export interface RateLimitDeps
@@ -15,50 +16,41 @@ export interface RateLimitDeps
   sleep(ms: number, signal?: AbortSignal): Promise<unknown>
 }
 
-/** OpenAI's client asks by this header whether another try makes sense, and so do agents. */
-const NO_RETRY = { 'x-should-retry': 'false' }
-
 const TOO_MANY = 429
 /** Mostly over with the next try. */
 const PASSING = [500, 502, 503, 504, 529]
-const PASSING_PAUSES_MS = [1000, 3000]
 const USED_UP = /insufficient_quota|exceeded your current quota|billing|credits?\b|balance/i
 const LONGEST_WAIT_MS = 60 * 60 * 1000
 const LONGEST_PAUSE_MS = 60_000
 /** About a minute in all, with pauses that double. */
 const TRIES_UNTOLD = 5
+const TRIES_PASSING = 2
 
 /** Answers what the provider says in the end. */
 export async function askPatiently(
-  ask: () => Promise<Response>,
+  ask: () => Promise<Reply>,
   { trackChatToolActivity, sleep, yieldPlaceOf, reclaimPlaceOf }: RateLimitDeps,
-  {
-    signal,
-    conversationKey,
-    needsTools,
-  }: Pick<ChatModelOptions, 'conversationKey' | 'needsTools'> & { signal?: AbortSignal | null },
-): Promise<Response> {
+  { signal, conversationKey, needsTools }: ChatModelOptions & { signal?: AbortSignal | null },
+): Promise<Reply> {
   let waited = 0
   for (let tries = 0; ; tries += 1) {
-    const answer = await ask()
-    if (answer.status !== TOO_MANY && !PASSING.includes(answer.status)) return answer
-    const words = await answer.clone().text()
-    if (refusesPrompt(words)) return answer
-    const told = toldPause(answer.headers, words)
-    if (told === undefined && answer.status !== TOO_MANY) {
-      // Agents try again by themselves.
-      const pause = needsTools ? undefined : PASSING_PAUSES_MS[tries]
-      if (pause === undefined) return answer
-      await sleep(pause, signal ?? undefined)
-      continue
-    }
-    const isUsedUp = words.includes('insufficient_quota') || (told === undefined && USED_UP.test(words))
+    const reply = await ask()
+    const { status, headers } = reply.response
+    const words = reply.refusal?.words ?? ''
+    if ((status !== TOO_MANY && !PASSING.includes(status)) || refusesPrompt(words)) return reply
+    const told = toldPause(headers, words)
+    const isPassing = told === undefined && status !== TOO_MANY
+    // Agents try again by themselves.
+    if (isPassing && (needsTools || tries >= TRIES_PASSING)) return reply
+    const isUsedUp = words.includes('insufficient_quota') || (told === undefined && !isPassing && USED_UP.test(words))
     const own = Math.min(1000 * 2 ** (tries + 1), LONGEST_PAUSE_MS)
     // Who says "now" time and again doesn't mean it.
     const pause = told === undefined || tries > 0 ? Math.max(told ?? 0, own) : told
     waited += pause
     if (isUsedUp || waited > LONGEST_WAIT_MS || (told === undefined && tries >= TRIES_UNTOLD)) {
-      return new Response(words, { status: answer.status, statusText: answer.statusText, headers: NO_RETRY })
+      // OpenAI's client asks by this header whether another try makes sense, and so do agents.
+      headers.set('x-should-retry', 'false')
+      return reply
     }
     if (conversationKey && pause > KEEPS_PLACE_MS) yieldPlaceOf(conversationKey)
     const time = clockTime(new Date(Date.now() + pause))

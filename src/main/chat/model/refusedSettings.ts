@@ -7,6 +7,7 @@ import { refusesTools } from '../../../common/lib/chat/refusals.ts'
 import { readAllowedAnswer, readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { LearnedModel } from './learnedModels.ts'
+import type { Reply, Send } from './refusal.ts'
 
 type Body = Record<string, unknown>
 
@@ -81,18 +82,13 @@ export function createSettingsMender(
   /** What this conversation leaves of the context. */
   let room = Infinity
 
-  return async function sendMended(body: string, send: (body: string) => Promise<Response>): Promise<Response> {
+  return async function sendMended(body: string, send: Send): Promise<Reply> {
     const longest = Math.min(room, limits.answer ?? Infinity)
-    const sent = wanted.size > 0 || longest < Infinity ? applyAll(wanted, longest, body) : body
-    const answer = await send(sent)
-    if (answer.ok) return answer
-    // The answer can still be read.
-    const refusal = await answer
-      .clone()
-      .text()
-      .catch(() => '')
-    const fitting = possible.filter((mend) => !wanted.has(mend) && mend.isWanted(refusal))
-    if (fitting.length === 0) return learnLength(refusal, sent) ? sendMended(body, send) : answer
+    const reply = await send(wanted.size > 0 || longest < Infinity ? applyAll(wanted, longest, body) : body)
+    if (!reply.refusal) return reply
+    const { words, sent } = reply.refusal
+    const fitting = possible.filter((mend) => !wanted.has(mend) && mend.isWanted(words))
+    if (fitting.length === 0) return learnLength(words, sent) ? sendMended(body, send) : reply
     const better = fitting.filter(({ isLastResort }) => !isLastResort)
     for (const mend of better.length > 0 ? better : fitting) {
       wanted.add(mend)

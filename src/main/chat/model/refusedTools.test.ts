@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ENGLISH } from '../../../common/lib/codedTexts.ts'
+import { readReply } from './refusal.ts'
 import { createToolSieve } from './refusedTools.ts'
 
 const tool = (name: string, description = '') => ({ type: 'function', function: { name, description } })
@@ -20,11 +21,11 @@ function world(refuse: (names: string[], body: string) => object | undefined) {
     const names = tools.map(({ function: { name } }) => name)
     asked.push(names)
     const refusal = refuse(names, body)
-    return Response.json(refusal ?? { answered: names }, { status: refusal ? 400 : 200 })
+    return readReply(body, Response.json(refusal ?? { answered: names }, { status: refusal ? 400 : 200 }))
   }
-  const send = async (body: string, isLocal = true) => {
-    const answer = await sendUsable('m', body, server, isLocal ? server : undefined)
-    return answer.json()
+  const send = async (body: string, isLocal = true, shorten = (usable: string) => usable) => {
+    const { response } = await sendUsable('m', body, (all) => server(shorten(all)), isLocal ? server : undefined)
+    return response.json()
   }
   return { send, told, asked }
 }
@@ -60,9 +61,13 @@ test.each([
 test('tools that fill the context are blamed, not the conversation', async () => {
   const error = { type: 'exceed_context_size_error', n_prompt_tokens: 40_000, n_ctx: 32_768 }
   const { send } = world(() => ({ error }))
-  await expect(send(bodyOf(tool('mail_all', 'x'.repeat(9000)), tool('b_1')))).rejects.toMatchObject({
-    coded: { code: 'answer/tools-too-long', values: { server: 'mail', size: 32_768 } },
-  })
+  const full = JSON.parse(bodyOf(tool('mail_all', 'x'.repeat(9000)), tool('b_1')))
+  const withPage = JSON.stringify({ ...full, messages: ['page '.repeat(9000)] })
+  for (const asked of [send(JSON.stringify(full)), send(withPage, true, (all) => all.replaceAll('page ', ''))]) {
+    await expect(asked).rejects.toMatchObject({
+      coded: { code: 'answer/tools-too-long', values: { server: 'mail', size: 32_768 } },
+    })
+  }
   const long = JSON.stringify({ ...JSON.parse(bodyOf(tool('b_1'))), messages: ['x'.repeat(9000)] })
   expect(await send(long)).toEqual({ error })
   expect(ENGLISH['answer/tools-too-long']).toContain('{server}')

@@ -6,6 +6,7 @@
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { parseJson } from '../../../common/lib/failureText.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import type { Reply, Send } from './refusal.ts'
 
 type Body = Record<string, unknown>
 
@@ -21,8 +22,6 @@ export interface RefusedToolsDeps {
   tellRefusedTool(origin: ToolOrigin): void
 }
 
-type Send = (body: string) => Promise<Response>
-
 const REFUSALS = new Set([400, 422, 500])
 /** Tools that take this share of the context leave no room for a conversation. */
 const FULL = 0.8
@@ -32,28 +31,22 @@ export function createToolSieve({ originOfTool, tellRefusedTool }: RefusedToolsD
   const refused = new Map<string, Set<string>>()
 
   /** `probe`: asks the server as it is; only for one whose answers cost nothing. */
-  return async function sendUsable(modelId: string, body: string, send: Send, probe?: Send): Promise<Response> {
+  return async function sendUsable(modelId: string, body: string, send: Send, probe?: Send): Promise<Reply> {
     const known = refused.get(modelId) ?? new Set()
-    const usable = known.size > 0 ? withoutTools(body, known) : body
-    const answer = await send(usable)
-    if (answer.ok || !REFUSALS.has(answer.status)) return answer
-    const request = parseJson(usable)
-    const tools = isRecord(request) ? toolsOf(request) : []
-    if (!isRecord(request) || tools.length === 0) return answer
-    // The answer can still be read.
-    const refusal = await answer
-      .clone()
-      .text()
-      .catch(() => '')
-    if (isTooLong(refusal)) {
-      await blameTools(tools, usable, refusal)
-      return answer
+    const reply = await send(known.size > 0 ? withoutTools(body, known) : body)
+    if (!reply.refusal || !REFUSALS.has(reply.response.status)) return reply
+    const { words, sent } = reply.refusal
+    const request: Body = JSON.parse(sent)
+    const tools = toolsOf(request)
+    if (tools.length === 0) return reply
+    if (isTooLong(words)) {
+      await blameTools(tools, sent, words)
+      return reply
     }
     const found = probe
       ? await findRefused(tools, request, probe)
-      : tools.filter((tool, index) => isNamed(refusal, nameOf(tool), index))
-    if (found.length === 0) return answer
-    await answer.body?.cancel()
+      : tools.filter((tool, index) => isNamed(words, nameOf(tool), index))
+    if (found.length === 0) return reply
     refused.set(modelId, new Set([...known, ...found.map((tool) => JSON.stringify(tool))]))
     for (const tool of found) {
       const name = nameOf(tool)
@@ -110,9 +103,9 @@ async function findRefused(tools: Body[], request: Body, probe: Send): Promise<B
   const { tools: _tools, tool_choice: _choice, stream_options: _options, ...rest } = request
   async function takes(some: Body[]): Promise<boolean> {
     const question = { ...rest, messages: [{ role: 'user', content: 'Hi' }], max_tokens: 1, stream: false }
-    const answer = await probe(JSON.stringify({ ...question, ...(some.length > 0 && { tools: some }) }))
-    const words = await answer.text()
-    return answer.ok || isTooLong(words)
+    const { response, refusal } = await probe(JSON.stringify({ ...question, ...(some.length > 0 && { tools: some }) }))
+    await response.body?.cancel()
+    return !refusal || isTooLong(refusal.words)
   }
   async function search(some: Body[]): Promise<Body[]> {
     if (await takes(some)) return []
