@@ -4,7 +4,11 @@
  */
 import type { LocalLlmBackend } from '../../../common/lib/chat/localServices.ts'
 import { isToolEnabled } from '../../../common/lib/chat/tools/toolEnablement.ts'
-import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../common/lib/chat/tools/workflowChoices.ts'
+import {
+  isWorkflowEnabled,
+  isWorkflowOf,
+  resolveDefaultWorkflow,
+} from '../../../common/lib/chat/tools/workflowChoices.ts'
 import { mediaModelBackend } from '../../../common/lib/models/modelLibrary.ts'
 import { applyVariant } from '../../../common/lib/presets/applyVariant.ts'
 import type { AgentSessionSettings } from '../../../common/types/agent.ts'
@@ -19,11 +23,6 @@ const SPEECH_TOOLS = ['synthesizeTextToSpeech', 'transcribeAudio'] as const
 type MediaTool = (typeof MEDIA_TOOLS)[number]
 type MediaType = (typeof MEDIA_TYPES)[number]
 type SpeechTool = (typeof SPEECH_TOOLS)[number]
-
-const TOOL_CATEGORIES: Record<MediaTool, readonly string[]> = {
-  comfyUI: ['create-images', 'create-videos'],
-  comfyUiImageEdit: ['edit-images'],
-}
 
 export type TaskModelNeed = { models: ModelRef[] } & (
   | { kind: 'chat' }
@@ -109,8 +108,7 @@ function defaultWorkflow(
 ): ComfyUiPreset | undefined {
   const available = workflows.filter(
     (preset): preset is ComfyUiPreset =>
-      preset.type === 'comfy' &&
-      TOOL_CATEGORIES[tool].includes(preset.toolCategory ?? '') &&
+      isWorkflowOf(tool, preset) &&
       (preset.mediaType ?? 'image') === mediaType &&
       isWorkflowEnabled(builtinToolPresetEnablement, preset.name),
   )

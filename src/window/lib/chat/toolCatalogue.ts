@@ -4,7 +4,11 @@
  */
 import { isToolEnabled } from '../../../common/lib/chat/tools/toolEnablement.ts'
 import { serializeToolSet } from '../../../common/lib/chat/tools/toolSpecs.ts'
-import { isWorkflowEnabled, resolveDefaultWorkflow } from '../../../common/lib/chat/tools/workflowChoices.ts'
+import {
+  isWorkflowEnabled,
+  isWorkflowOf,
+  resolveDefaultWorkflow,
+} from '../../../common/lib/chat/tools/workflowChoices.ts'
 import type { MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../../common/types/message.ts'
 import type { ComfyUiPreset, Preset, ResolutionConfig } from '../../../common/types/preset.ts'
@@ -30,11 +34,6 @@ export type ToolCatalogue = ReturnType<typeof createToolCatalogue>
 
 type MediaTool = 'comfyUI' | 'comfyUiImageEdit'
 
-const TOOL_CATEGORIES: Record<MediaTool, readonly string[]> = {
-  comfyUI: ['create-images', 'create-videos'],
-  comfyUiImageEdit: ['edit-images'],
-}
-
 const MEDIA_AGENT_SYSTEM_PROMPT = [
   'You fulfil requests for images, videos and 3D models with your tools.',
   'Choose the workflow that fits best and write its prompt yourself, with the detail that the workflow wants.',
@@ -47,10 +46,7 @@ export function createToolCatalogue({ presets, isHidden, sizesOf }: ToolCatalogu
   function workflowsOf(tool: MediaTool, { builtinToolPresetEnablement }: MediaToolChoices): ComfyUiPreset[] {
     return presets().filter(
       (preset): preset is ComfyUiPreset =>
-        preset.type === 'comfy' &&
-        TOOL_CATEGORIES[tool].includes(preset.toolCategory ?? '') &&
-        !isHidden(preset) &&
-        isWorkflowEnabled(builtinToolPresetEnablement, preset.name),
+        isWorkflowOf(tool, preset) && !isHidden(preset) && isWorkflowEnabled(builtinToolPresetEnablement, preset.name),
     )
   }
 

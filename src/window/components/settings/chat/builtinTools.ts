@@ -1,4 +1,5 @@
 /** The built-in tools as their panel lists them, and the workflows behind the two that make media. */
+import { isWorkflowOf } from '../../../../common/lib/chat/tools/workflowChoices.ts'
 import type { ComfyUiPreset, Preset } from '../../../../common/types/preset.ts'
 import { t, type MessageKey } from '../../../lib/texts.ts'
 
@@ -58,25 +59,14 @@ export const SPEECH_TOOLS: readonly ListedTool[] = [
   },
 ]
 
-const WORKFLOW_TOOLS: Partial<
-  Record<string, { categories: readonly string[]; groups: Record<MediaType, MessageKey> }>
-> = {
-  comfyUI: {
-    categories: ['create-images', 'create-videos'],
-    groups: {
-      image: 'AGENT_TASK_MODELS_TEXT_TO_IMAGE',
-      video: 'AGENT_TASK_MODELS_TEXT_TO_VIDEO',
-      model3d: 'AGENT_TASK_MODELS_TEXT_TO_3D',
-    },
-  },
-  comfyUiImageEdit: {
-    categories: ['edit-images'],
-    groups: {
-      image: 'AGENT_TASK_MODELS_IMAGE_TO_IMAGE',
-      video: 'AGENT_TASK_MODELS_IMAGE_TO_VIDEO',
-      model3d: 'AGENT_TASK_MODELS_IMAGE_TO_3D',
-    },
-  },
+/** By slot: a tool's name, a colon and a media type. */
+export const WORKFLOW_LABELS: Partial<Record<string, MessageKey>> = {
+  'comfyUI:image': 'AGENT_TASK_MODELS_TEXT_TO_IMAGE',
+  'comfyUI:video': 'AGENT_TASK_MODELS_TEXT_TO_VIDEO',
+  'comfyUI:model3d': 'AGENT_TASK_MODELS_TEXT_TO_3D',
+  'comfyUiImageEdit:image': 'AGENT_TASK_MODELS_IMAGE_TO_IMAGE',
+  'comfyUiImageEdit:video': 'AGENT_TASK_MODELS_IMAGE_TO_VIDEO',
+  'comfyUiImageEdit:model3d': 'AGENT_TASK_MODELS_IMAGE_TO_3D',
 }
 
 /** Absent for tools without workflows. */
@@ -85,14 +75,11 @@ export function workflowGroups(
   presets: readonly Preset[],
   isHidden: (preset: Preset) => boolean,
 ): WorkflowGroup[] | undefined {
-  const own = WORKFLOW_TOOLS[tool]
-  if (!own) return undefined
-  const workflows = presets.filter(
-    (preset): preset is ComfyUiPreset =>
-      preset.type === 'comfy' && own.categories.includes(preset.toolCategory ?? '') && !isHidden(preset),
-  )
+  if (!MEDIA_TOOLS.some(({ id }) => id === tool)) return undefined
+  const workflows = presets.filter((preset) => isWorkflowOf(tool, preset)).filter((preset) => !isHidden(preset))
   return (['image', 'video', 'model3d'] as const).flatMap((mediaType) => {
     const made = workflows.filter((workflow) => (workflow.mediaType ?? 'image') === mediaType)
-    return made.length > 0 ? [{ mediaType, label: t(own.groups[mediaType]), workflows: made }] : []
+    const label = WORKFLOW_LABELS[`${tool}:${mediaType}`]
+    return label && made.length > 0 ? [{ mediaType, label: t(label), workflows: made }] : []
   })
 }
