@@ -9,6 +9,7 @@ import { repairMessages } from '../../../common/lib/chat/messageRepair.ts'
 import { cloneForIpc } from '../../../common/lib/cloneForIpc.ts'
 import type { ChatTurnPersist, ConversationThreadMeta } from '../../../common/types/chat.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
+import type { IpcOkWith } from '../../../common/types/rows.ts'
 import { answerOf, demandSuccess } from '../../lib/answers.ts'
 import { readStoredMessage } from '../../lib/chat/storedMessage.ts'
 import { explain } from '../../lib/codedTexts.ts'
@@ -96,19 +97,12 @@ export const useConversations = defineStore('conversations', () => {
   /** For whoever opens or changes a thread. False when the rest of it can't be read; the user has been told. */
   async function readWhole(key: string): Promise<boolean> {
     if (!outlines.has(key)) return true
-    const answer = await answerOf(hostApi.conversations.readMessages(key))
-    if (!answer.success) {
-      useErrors().report(answer, {
-        category: 'backend',
-        code: 'conversations/unreadable',
-        userMessage: explain(answer),
-      })
-      return false
-    }
+    const stored = await readTranscript(hostApi.conversations.readMessages(key), 'conversations/unreadable')
+    if (!stored) return false
     // Another call may have been quicker, and what goes on in it is newer. One that can't be deleted comes back as it was.
     const outline = conversationList.value[key]
     if (outlines.has(key) && outline) {
-      const messages = answer.messages.map(readStoredMessage)
+      const messages = stored.map(readStoredMessage)
       outlinesOfRead.set(messages, outline)
       outlines.delete(key)
       setMessages(key, messages)
@@ -357,6 +351,17 @@ export const useConversations = defineStore('conversations', () => {
     isNewConversation,
   }
 })
+
+/** What isn't in its outline, of a chat or an agent's session. Nothing when it can't be read; the user has been told. */
+export async function readTranscript(
+  reading: Promise<IpcOkWith<{ messages: unknown[] }>>,
+  code: string,
+): Promise<unknown[] | undefined> {
+  const answer = await answerOf(reading)
+  if (answer.success) return answer.messages
+  useErrors().report(answer, { category: 'backend', code, userMessage: explain(answer) })
+  return undefined
+}
 
 /** What the owner has said from a phone is nothing for the visitors of a station, also where they see all else. */
 function mayBeSeen({ id, meta }: StoredThread): boolean {

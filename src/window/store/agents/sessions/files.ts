@@ -8,8 +8,7 @@ import type { ZmbxUiMessage } from '../../../../common/types/message.ts'
 import type { IpcMutationResult } from '../../../../common/types/rows.ts'
 import type { AgentSessionRecord } from '../../../lib/agents/sessionRecord.ts'
 import { answerOf } from '../../../lib/answers.ts'
-import { explain } from '../../../lib/codedTexts.ts'
-import { useErrors } from '../../errors.ts'
+import { readTranscript } from '../../chat/conversations.ts'
 import { makeForwardPersist } from '../../preferences/forwardPersist.ts'
 import type { SessionState } from './state.ts'
 
@@ -98,19 +97,12 @@ export function setUpSessionFiles(
    */
   async function readWhole(id: string): Promise<boolean> {
     if (!sessions.value[id]?.isOutline) return true
-    const answer = await answerOf(hostApi.agentMode.readSessionMessages(id))
-    if (!answer.success) {
-      useErrors().report(answer, {
-        category: 'backend',
-        code: 'agent/session-unreadable',
-        userMessage: explain(answer),
-      })
-      return false
-    }
+    const read = await readTranscript(hostApi.agentMode.readSessionMessages(id), 'agent/session-unreadable')
+    if (!read) return false
     const record = sessions.value[id]
     if (record?.isOutline) {
       // What the file holds as messages is what this window has saved there.
-      const messages = answer.messages as ZmbxUiMessage[]
+      const messages = read as ZmbxUiMessage[]
       const whole = { ...record, messages, isOutline: undefined }
       stored.add(whole)
       sessions.value = { ...sessions.value, [id]: whole }
