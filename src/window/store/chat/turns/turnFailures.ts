@@ -1,6 +1,6 @@
 /** How the failures of chat turns are told. A conversation that isn't on screen keeps its own for whoever asked there. */
 import { createAppError, createCancellation } from '../../../../common/lib/appErrors.ts'
-import type { AppError, AppErrorSurface } from '../../../../common/types/errors.ts'
+import type { AppError, AppErrorSurface, CreateAppErrorInput } from '../../../../common/types/errors.ts'
 import type { BackendServiceName } from '../../../../common/types/services.ts'
 import { explain } from '../../../lib/codedTexts.ts'
 import { mapServiceNameToDisplayName } from '../../../lib/labels.ts'
@@ -74,38 +74,24 @@ export function refuseWithoutBackend(
     useDialogStore().showWarningDialog(`${message} ${t('CHAT_BACKEND_OPEN_SETUP')}`, openSetup)
     return createCancellation({ technicalMessage: message })
   }
-  return useErrors().report(
-    createAppError({
-      category: 'backend',
-      code: 'inference/backend-missing',
-      userMessage: message,
-      surface,
-      context: { conversationKey },
-    }),
-  )
+  return refuse(conversationKey, {
+    category: 'backend',
+    code: 'inference/backend-missing',
+    userMessage: message,
+    surface,
+  })
 }
 
 /** Document pre-reading holds the model that the question would need. */
 export function refuseDuringWarmup(conversationKey: string, surface: AppErrorSurface): AppError {
-  return useErrors().report(
-    createAppError({
-      category: 'validation',
-      code: 'inference/km-warmup-in-progress',
-      severity: 'warning',
-      userMessage: t('KM_WARMUP_BLOCKED'),
-      surface,
-      context: { conversationKey },
-    }),
-  )
+  const userMessage = t('KM_WARMUP_BLOCKED')
+  return refuse(conversationKey, { code: 'inference/km-warmup-in-progress', severity: 'warning', userMessage, surface })
 }
 
 export function refuseImages(conversationKey: string): AppError {
-  return useErrors().report(
-    createAppError({
-      category: 'validation',
-      code: 'inference/vision-unsupported',
-      userMessage: t('CHAT_NO_VISION'),
-      context: { conversationKey },
-    }),
-  )
+  return refuse(conversationKey, { code: 'inference/vision-unsupported', userMessage: t('CHAT_NO_VISION') })
+}
+
+function refuse(conversationKey: string, input: CreateAppErrorInput): AppError {
+  return useErrors().report(createAppError({ category: 'validation', context: { conversationKey }, ...input }))
 }
