@@ -76,6 +76,12 @@ test('a new model at the head of the list doesn’t take the place of the one th
   expect([offered(), cloud.selectedProvider?.usualModel]).toEqual([['newest', 'large'], 'small'])
 })
 
+test('a new key keeps the model that answers, also when an earlier version has stored it', async () => {
+  const cloud = open({}, { providers: [{ id: 'custom', name: 'Custom', baseUrl: BASE, models: ['small', 'large'] }] })
+  await cloud.saveApiKey('custom', 'new')
+  expect(cloud.selectedProvider).toMatchObject({ models: [], usualModel: 'small' })
+})
+
 test('a feature that was on comes back with its keys', async () => {
   const cloud = open({}, { isFeatureEnabled: true, selectedProviderId: 'custom' })
   await flushPromises()
