@@ -74,10 +74,9 @@ export const useCloudMode = defineStore('cloudMode', () => {
   async function removeProvider(id: string): Promise<void> {
     fetches.delete(id)
     providers.value = providers.value.filter((provider) => provider.id !== id)
+    if (usualProviderId.value === id) usualProviderId.value = providers.value[0]?.id ?? ''
     delete apiKeyCache.value[id]
     await hostApi.cloudProvider.deleteKey(id).catch((error: unknown) => console.warn("A provider's key stayed:", error))
-    if (usualProviderId.value === id) usualProviderId.value = providers.value[0]?.id ?? ''
-    if (sessionProviderId.value === id) sessionProviderId.value = usualProviderId.value
   }
 
   /** An empty key deletes the stored one. */

@@ -96,8 +96,10 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     selectDevice(loaded.deviceId, loaded.isDeviceSaved)
 
     if (!session) return
-    if (!ofSession) session.save(sessionBag(), inference.value.embeddingBackend)
-    else if (isPinned) session.loaded(sessionBag(), inference.value.embeddingBackend)
+    const { embeddingBackend } = inference.value
+    if (!ofSession) session.save(sessionBag(), embeddingBackend)
+    else if (isPinned) session.loaded(sessionBag(), embeddingBackend)
+    else if (!own) session.save({ ...saved, cloudProviderId: cloud.sessionProviderId }, embeddingBackend)
   }
 
   /** The list of services may still show the device before the last choice, so that one counts. */
@@ -163,9 +165,12 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   }
   watch([settings, () => useCloudMode().selectedProviderId], save, { deep: true })
 
-  /** Preferred models and stored devices can only be found once there are any; and who switches the cloud off means now. */
+  /**
+   * Preferred models and stored devices can only be found once there are any; and who switches the cloud off, or removes its
+   * provider, means now.
+   */
   watch(
-    [() => world.models.length > 0, () => world.services.length > 0, () => world.isCloudOn],
+    [() => world.models.length > 0, () => world.services.length > 0, () => world.isCloudOn, () => !world.cloudProvider],
     loadSettingsForActivePreset,
   )
 
