@@ -89,6 +89,21 @@ test('a picture that comes into view while the computer is away is there as soon
   await expect.poll(isShown).toBe(true)
 })
 
+test('the computer tells two phones from each other, and knows one again whose page was loaded anew', async () => {
+  const other = await openPhone(phone.page.url())
+  onTestFinished(() => other.close())
+  await signIn(other)
+  async function nameOf({ page, say }: Phone): Promise<string> {
+    await page.reload()
+    await say('Hello')
+    let messages: { chat_id: string }[] = []
+    await expect.poll(async () => (messages = await collect()).length).toBe(1)
+    return messages[0]!.chat_id
+  }
+  const first = await nameOf(phone)
+  expect([(await nameOf(other)) === first, (await nameOf(phone)) === first]).toEqual([false, true])
+})
+
 test('a tap that nobody heard goes again, unless its owner has changed their mind', async () => {
   const { page } = phone
   const buttons = [

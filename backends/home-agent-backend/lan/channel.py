@@ -128,7 +128,8 @@ class LanChannel(Channel):
             if key in self._received:
                 return
             number = self._next_id()
-            message: Message = {'chat_id': IDENTITY, 'reply_target': str(number), 'sent_at': round(time() * 1000)}
+            phone = str(said.get('phone') or IDENTITY)
+            message: Message = {'chat_id': phone, 'reply_target': str(number), 'sent_at': round(time() * 1000)}
             for name in ('text', 'callback', 'reply_to'):
                 if said.get(name):
                     message[name] = str(said[name])

@@ -12,6 +12,9 @@ const PATIENCE = 120_000
 const PAUSE = 3000
 const LONGEST_PAUSE = 60_000
 
+/** Several people may use the page, and each is answered for themselves. */
+const phone = (localStorage.phone ??= newKey())
+
 /** `onUnheard` asks whether the computer is there: `sendAgain` follows as soon as it is. */
 export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
   /** By key; those that have arrived stay, to be recognised when they come back from the computer. */

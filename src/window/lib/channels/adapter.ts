@@ -14,6 +14,11 @@ export interface InboundMeta {
   threadTs?: string
 }
 
+/** Whose words these are: several people use the page at home, each on their own phone. */
+export function personAt({ adapter, meta }: { adapter: Pick<ChannelAdapter, 'kind'>; meta?: InboundMeta }): string {
+  return `${adapter.kind} ${meta?.chatId ?? ''}`
+}
+
 /** What a later edit of a sent message has to name. */
 export interface ChannelMessageRef {
   messageId?: number

@@ -42,6 +42,9 @@ test.each([
   const questions = createChannelQuestions(log)
   const byWord = questions.ask({ adapter, summaryMarkdown: 'Apply?', typedReply: true })
   const byTap = questions.ask({ adapter, summaryMarkdown: 'Load?' })
+  // Somebody else writes on the same page, and means something else.
+  expect(questions.handleInbound(adapter, { text }, { chatId: 'another phone' })).toBe(false)
+  expect(questions.isOpen(byWord.id)).toBe(true)
   // Any other word declines, and is a message of its own.
   expect(questions.handleInbound(adapter, { text })).toBe(isTaken)
   expect(await byWord.answer).toBe(answer)

@@ -6,7 +6,7 @@
 import { parseConfirmationReply } from '../../../common/lib/channels/vocabulary.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import { t } from '../texts.ts'
-import type { ChannelAdapter, ChannelMessageRef, InboundMeta } from './adapter.ts'
+import { personAt, type ChannelAdapter, type ChannelMessageRef, type InboundMeta } from './adapter.ts'
 
 const CALLBACK = /^confirm:([a-z0-9]{1,16}):(yes|no)$/
 const ID_LENGTH = 6
@@ -38,6 +38,7 @@ interface InboundAnswer {
 
 interface OpenQuestion {
   adapter: ChannelAdapter
+  meta?: InboundMeta
   typedReply: boolean
   timer?: ReturnType<typeof setTimeout>
   resolve(answer: boolean): void
@@ -100,7 +101,7 @@ export function createChannelQuestions(log: (message: string, error: unknown) =>
       resolve(false)
     }
 
-    const question: OpenQuestion = { adapter, typedReply, resolve, conclude, expire }
+    const question: OpenQuestion = { adapter, meta, typedReply, resolve, conclude, expire }
     if (timeoutMs !== undefined) question.timer = setTimeout(expire, timeoutMs)
     open.set(id, question)
     void send()
@@ -159,7 +160,8 @@ export function createChannelQuestions(log: (message: string, error: unknown) =>
         }
         return true
       }
-      const waiting = [...open].filter(([, question]) => question.typedReply && question.adapter.kind === adapter.kind)
+      const person = personAt({ adapter, meta })
+      const waiting = [...open].filter(([, question]) => question.typedReply && personAt(question) === person)
       if (waiting.length === 0) return false
       const reply = parseConfirmationReply(text)
       for (const [id] of waiting) settle(id, reply ?? false)

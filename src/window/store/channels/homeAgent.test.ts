@@ -167,6 +167,14 @@ test('who asks while another is answered waits for his turn, from whichever chan
   )
 })
 
+test('who gives up at home takes back his own question, not that of another phone', async () => {
+  const { hear, engine, said, answer } = await open()
+  await hear({ text: 'Is the oven off?', chat_id: 'Anna' }, { text: 'When does it rain?', chat_id: 'Ben' })
+  await hear({ text: '/cancel', chat_id: 'Ben' })
+  await answer('It is.')
+  expect([said, engine.requests.length]).toEqual([['reply: The answer was stopped.', 'reply: It is.'], 1])
+})
+
 test('whoever waits at the phone for the turn of another is told so', async () => {
   const { hear, said, wait, answer, homeAgent } = await open()
   await hear('Is the oven off?')

@@ -90,9 +90,12 @@ test('without a prompt the next message is one, for five minutes', async () => {
   expect(said.at(-1)).toBe('reply: Nothing to cancel.')
 })
 
-test('a menu that is open on one channel takes nothing of what is written on another', async () => {
+test.each([
+  ['on another channel', { kind: 'slack' as const }, undefined],
+  ['on somebody else’s phone', {}, { chatId: 'another phone' }],
+])('an open menu takes nothing of what is written %s', async (_, kind, meta) => {
   const { images, place, run } = await open()
-  const elsewhere = { adapter: { ...place.adapter, kind: 'slack' as const } }
+  const elsewhere = { adapter: { ...place.adapter, ...kind }, meta }
   await images.showPicker(place, '')
   expect(await images.takePrompt(elsewhere, 'Is the oven off?', false)).toBe(false)
   await images.choose(place, 'Fast')
@@ -147,8 +150,8 @@ test('a run can be stopped from where it was asked for', async () => {
   await images.showPicker(place, 'a fox')
   const isOver = images.choose(place, 'Fast')
   await expect.poll(() => run).toHaveBeenCalled()
-  expect(turns.stop('slack')).toBe(false)
-  expect(turns.stop(place.adapter.kind)).toBe(true)
+  expect(turns.stop({ ...place, meta: { chatId: 'another phone' } })).toBe(false)
+  expect(turns.stop(place)).toBe(true)
   await isOver
   expect([said.at(-1), turns.isActive()]).toEqual(['reply: ✖ Image generation cancelled.', false])
 })

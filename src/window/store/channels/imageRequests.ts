@@ -1,11 +1,11 @@
 /**
  * `/imgGen`: a menu of presets in the channel, a prompt, and the pictures. It runs a preset as the desktop's panel does, and
- * changes nothing of what the panel shows. One menu is open at a time in a channel.
+ * changes nothing of what the panel shows. Each person has one menu open at a time.
  */
-import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { ArtifactRunResult, MediaItem } from '../../../common/types/media.ts'
 import type { ToolMedia } from '../../../common/types/message.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
+import { personAt } from '../../lib/channels/adapter.ts'
 import { cut } from '../../lib/channels/markdown.ts'
 import { say } from '../../lib/codedTexts.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
@@ -52,8 +52,8 @@ interface ImageRequestsOptions {
 export type ImageRequests = ReturnType<typeof createImageRequests>
 
 export function createImageRequests({ threads, turns, runner, sendMedium }: ImageRequestsOptions) {
-  /** Who writes elsewhere asks something of his own. */
-  const pending = new Map<ChannelKind, Pending>()
+  /** By person. */
+  const pending = new Map<string, Pending>()
   const deadline = () => Date.now() + PENDING_MS
 
   async function showPicker(place: Place, prompt: string): Promise<void> {
@@ -72,7 +72,7 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     if (buttons.length === 0) {
       return void (await reply(place, t('CHANNEL_IMAGE_LONG_NAMES')))
     }
-    pending.set(place.adapter.kind, { phase: 'awaitingPresetTap', prompt, deadline: deadline() })
+    pending.set(personAt(place), { phase: 'awaitingPresetTap', prompt, deadline: deadline() })
     const intro = t(prompt ? 'CHANNEL_IMAGE_PICK' : 'CHANNEL_IMAGE_PICK_FIRST')
     const rows = [...buttons, { text: t('CHANNEL_QUESTION_CANCEL'), callbackData: CANCEL_CALLBACK }].map((button) => [
       button,
@@ -82,19 +82,19 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
 
   /** Also on a menu that has expired: then the prompt is asked for. */
   async function choose(place: Place, presetName: string): Promise<void> {
-    const { kind } = place.adapter
-    const menu = pending.get(kind)
+    const person = personAt(place)
+    const menu = pending.get(person)
     const prompt = menu?.phase === 'awaitingPresetTap' ? menu.prompt.trim() : ''
     if (prompt) {
-      pending.delete(kind)
+      pending.delete(person)
       return run(place, presetName, prompt)
     }
-    pending.set(kind, { phase: 'awaitingPrompt', presetName, deadline: deadline() })
+    pending.set(person, { phase: 'awaitingPrompt', presetName, deadline: deadline() })
     await reply(place, t('CHANNEL_IMAGE_SELECTED', { name: escapeHtml(presetDisplayName(presetName)) }))
   }
 
   async function cancel(place: Place): Promise<void> {
-    const wasOpen = pending.delete(place.adapter.kind)
+    const wasOpen = pending.delete(personAt(place))
     await reply(place, t(wasOpen ? 'CHANNEL_IMAGE_CANCELLED' : 'CHANNEL_IMAGE_NOTHING'))
   }
 
@@ -161,11 +161,11 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     choose,
     cancel,
     expire(): void {
-      for (const [kind, menu] of pending) if (Date.now() > menu.deadline) pending.delete(kind)
+      for (const [person, menu] of pending) if (Date.now() > menu.deadline) pending.delete(person)
     },
     /** True: the message was the prompt of an open menu, or a word beside it. */
     async takePrompt(place: Place, text: string, hasImages: boolean): Promise<boolean> {
-      const menu = pending.get(place.adapter.kind)
+      const menu = pending.get(personAt(place))
       if (menu?.phase === 'awaitingPresetTap' && text.trim()) {
         await reply(place, t('CHANNEL_IMAGE_TAP'))
         return true
@@ -176,7 +176,7 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
         await reply(place, t('CHANNEL_IMAGE_PROMPT_ONLY'))
         return true
       }
-      pending.delete(place.adapter.kind)
+      pending.delete(personAt(place))
       await run(place, menu.presetName, prompt)
       return true
     },

@@ -9,7 +9,7 @@ import {
   type HomeAgentInboundMessage,
   type RemoteDocument,
 } from '../../../common/types/homeAgent.ts'
-import type { ChannelAdapter, InboundMeta } from '../../lib/channels/adapter.ts'
+import { personAt, type ChannelAdapter, type InboundMeta } from '../../lib/channels/adapter.ts'
 import type { createAnswerRouter } from '../../lib/channels/answerRouter.ts'
 import { say } from '../../lib/codedTexts.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
@@ -67,8 +67,8 @@ interface InboundOptions {
   unanswered: Unanswered
   /** Whether the message in hand there waits for the answers of others. */
   isWaiting(kind: ChannelKind): boolean
-  /** False: nothing runs for that channel. */
-  stopTurn(kind: ChannelKind): boolean
+  /** False: nothing runs for whoever wants it. */
+  stopTurn(place: Place): boolean
   /** null: the channel was told why. */
   transcribe(place: Place, audio: NonNullable<HomeAgentInboundMessage['audio']>): Promise<string | null>
 }
@@ -149,7 +149,8 @@ export function createInbound(options: InboundOptions) {
         if (!message.images && !message.audio && !message.documents) return
       }
       // In line it would wait for the very answer that it is to end.
-      if (CANCEL.test(message.text ?? '') && stopTurn(kind)) return
+      if (CANCEL.test(message.text ?? '') && (stopTurn({ adapter, meta }) || (await takeBack({ adapter, meta }))))
+        return
     } catch (error) {
       return reportSilently(`homeAgent: a message from ${kind} failed`, error)
     }
@@ -160,6 +161,21 @@ export function createInbound(options: InboundOptions) {
     }
     queues.set(kind, [...queue, message])
     unanswered.add(kind, originOf(message))
+  }
+
+  /** The last question of somebody whose line waits for the answer of another phone. False: there is none. */
+  async function takeBack(place: Place): Promise<boolean> {
+    const { adapter } = place
+    const isTheirs = (message: HomeAgentInboundMessage) =>
+      personAt({ adapter, meta: originOf(message) }) === personAt(place)
+    const inHand = draining.get(adapter.kind)
+    const queue = queues.get(adapter.kind) ?? []
+    const index = queue.findLastIndex(isTheirs)
+    if (!inHand || isTheirs(inHand) || index < 0) return false
+    queue.splice(index, 1)
+    unanswered.answered(adapter.kind)
+    await reply(place, t('ANSWER_STOPPED'))
+    return true
   }
 
   function drop(adapter: ChannelAdapter, message: HomeAgentInboundMessage): void {

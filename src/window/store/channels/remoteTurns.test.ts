@@ -68,7 +68,7 @@ test('who gives up while he waits stops nobody else, and keeps nobody waiting', 
   const given = ask(slack, async () => 'never asked')
   const last = ask(telegram, async () => 'last')
   await flushPromises()
-  expect(turns.stop('slack')).toBe(true)
+  expect(turns.stop(slack)).toBe(true)
   answer.resolve('first')
   expect(await Promise.all([first, given, last])).toEqual(['first', undefined, 'last'])
   expect([telegram.said, slack.said]).toEqual([[], ['reply: The answer was stopped.']])

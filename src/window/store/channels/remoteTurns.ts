@@ -5,6 +5,7 @@
  */
 import { abortable } from '../../../common/lib/abortable.ts'
 import type { ChannelKind } from '../../../common/types/homeAgent.ts'
+import { personAt } from '../../lib/channels/adapter.ts'
 import type { ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
@@ -128,9 +129,9 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     inLine,
     /** Whether the question in hand there has yet to be asked. */
     isWaiting: (kind: ChannelKind) => [...waiting].some(({ adapter }) => adapter.kind === kind),
-    /** False: nothing runs there, and nobody waits. */
-    stop(kind: ChannelKind): boolean {
-      const turn = [...waiting, ...turns].findLast(({ adapter, stop }) => adapter.kind === kind && stop)
+    /** False: nothing runs for whoever wants it, and they don't wait. */
+    stop(place: Place): boolean {
+      const turn = [...waiting, ...turns].findLast((one) => one.stop && personAt(one) === personAt(place))
       turn?.stop?.()
       return turn !== undefined
     },
