@@ -75,6 +75,23 @@ test('a picture that the phone can’t read is one all the same: the computer ma
   expect(await collect()).toMatchObject([{ text: 'What house is this?', images: [{ mime: 'image/heic' }] }])
 })
 
+test('a file that the phone doesn’t hand out is told as such, and holds up nothing else', async () => {
+  const { page } = phone
+  await page.evaluate(() => {
+    FileReader.prototype.readAsDataURL = function () {
+      this.dispatchEvent(new Event('error'))
+    }
+  })
+  await page
+    .locator('#files')
+    .setInputFiles({ name: 'far.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF') })
+  await phone.say('What does it say?')
+  await page.getByText('That file could not be read').waitFor()
+  await phone.say('And who are you?')
+  await expect.poll(collect).toMatchObject([{ text: 'And who are you?' }])
+  expect(await page.getByText('Send again').count()).toBe(0)
+})
+
 test('a picture that comes into view while the computer is away is there as soon as that is back', async () => {
   const { page } = phone
   await page.route('**/media/*', (route) => route.abort())

@@ -11,6 +11,8 @@ const KEPT = 'unsent'
 const PATIENCE = 120_000
 const PAUSE = 3000
 const LONGEST_PAUSE = 60_000
+/** For what the phone itself doesn't hand out, such as a file in a cloud. */
+const UNREADABLE = 422
 
 /** Several people may use the page, and each is answered for themselves. */
 const phone = (localStorage.phone ??= newKey())
@@ -35,7 +37,10 @@ export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
     one.article.classList.add('sending')
     one.article.querySelector('.alarm')?.remove()
     const answer = await read(one)
-      .then((content) => post('/messages', { ...content, key }, attempt.signal))
+      .then(
+        (content) => post('/messages', { ...content, key, phone }, attempt.signal),
+        () => new Response(null, { status: UNREADABLE }),
+      )
       .catch(() => undefined)
     if (one.isSent || one.attempt !== attempt) return
     if (answer?.ok) return settle(key)
@@ -45,10 +50,11 @@ export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
       setTimeout(() => one.attempt === attempt && onUnheard(), one.pause)
     }
     one.article.classList.remove('sending')
-    one.isRefused = answer?.status === 413
-    if (one.isRefused) onDecided(one.article)
+    const refusal = { 413: t('Too large to send'), [UNREADABLE]: t('That file could not be read') }[answer?.status]
+    one.isRefused = refusal !== undefined
+    if (refusal) onDecided(one.article)
     const again = element('button', { className: 'link', type: 'button', onclick: () => void deliver(key) }, t('Send again'))
-    const told = one.isRefused ? [t('Too large to send')] : [t('Not sent'), again]
+    const told = refusal ? [refusal] : [t('Not sent'), again]
     one.article.append(element('p', { className: 'alarm' }, icon('circle-x'), ...told))
   }
 
