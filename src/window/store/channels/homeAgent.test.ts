@@ -589,13 +589,15 @@ test('threads are listed, loaded and started from afar', async () => {
   expect(said.at(-1)).toMatch(/^reply: ⚠️ Please add a message/)
 })
 
-test('a service that has started anew learns what the page for phones was showing, but for films', async () => {
+test('a service that has started anew learns what was asked on the page for phones, but for films', async () => {
   const { homeAgent, conversations, host, said, wait } = await open({ configs: { 'local-web': { password: 'moss' } } })
   const medium = (mediaType: string) => ({ type: 'file' as const, mediaType, url: `data:${mediaType};base64,AAAA` })
   const text = (words: string) => ({ type: 'text' as const, text: words })
   conversations.updateConversation(
     [
-      { id: 'question', role: 'user', parts: [text('Is the oven off?')] },
+      { id: 'secret', role: 'user', metadata: { channel: 'telegram' }, parts: [text('The party is on Friday.')] },
+      { id: 'promise', role: 'assistant', parts: [text('I tell nobody.')] },
+      { id: 'question', role: 'user', metadata: { channel: 'local-web' }, parts: [text('Is the oven off?')] },
       { id: 'answer', role: 'assistant', parts: [text('It is.'), medium('image/png'), medium('video/mp4')] },
     ],
     homeAgent.createNewRemoteConversation(),

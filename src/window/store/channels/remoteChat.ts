@@ -74,7 +74,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
       if (label) void tell(place, `⏳ ${escapeHtml(label)}`)
     }, TOLD_OF_QUEUE_AFTER_MS)
     try {
-      await chat.generate(text, { conversationKey: key, clearInputs: false, files })
+      await chat.generate(text, { conversationKey: key, clearInputs: false, files, channel: place.adapter.kind })
       threads.nameThread(key)
       return chat.consumeTurnError(key)
     } catch (failure) {

@@ -1,5 +1,6 @@
 /** The commands about threads: begin one, list them with a few words on each, go on with an earlier one. */
 import { extractToolMedia } from '../../../common/lib/chat/tools/toolMedia.ts'
+import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { ToolMedia, ZmbxUiMessage } from '../../../common/types/message.ts'
 import type { ChannelAdapter, HistoryMessage, RawPart } from '../../lib/channels/adapter.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
@@ -102,11 +103,12 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
 
   return {
     /**
-     * Whoever opens the channel anew sees how the conversation went before its service started. Without films, which would
-     * hold up the start of the application.
+     * Whoever opens the channel anew sees what was asked there before its service started. Without films, which would hold
+     * up the start of the application.
      */
     async recall(adapter: ChannelAdapter): Promise<void> {
-      const messages = messagesOf(members.activeRemoteConversationKey.value ?? '').slice(-RECALLED)
+      const thread = messagesOf(members.activeRemoteConversationKey.value ?? '')
+      const messages = askedOn(adapter.kind, thread).slice(-RECALLED)
       if (messages.length > 0) await adapter.recallHistory?.(await toHistory(adapter, messages, ['image']))
     },
 
@@ -145,6 +147,15 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
       await reply(place, t('CHANNEL_RESET'))
     },
   }
+}
+
+/** With the answers. Nobody who writes to a messenger expects others to read it on the page at home. */
+function askedOn(kind: ChannelKind, messages: readonly ZmbxUiMessage[]): ZmbxUiMessage[] {
+  let isAsked = false
+  return messages.filter(({ role, metadata }) => {
+    if (role === 'user') isAsked = metadata?.channel === kind
+    return isAsked
+  })
 }
 
 async function toHistory(
