@@ -401,15 +401,19 @@ test('while visitors use the computer, nothing of what the phone says gets there
   expect([engine.requests, said]).toEqual([[], [expect.stringContaining('Visitors are using this computer')]])
 })
 
-test.each(['', '/chat '])('an answer that was cut says so, also after “%s”', async (command) => {
+test.each([
+  ['', 'length', /The answer stops here.*\.$/],
+  ['/chat ', 'length', /The answer stops here.*\.$/],
+  ['', 'context', /The answer stops here.*\n<code>\/new<\/code> — start a new chat$/],
+] as const)('after “%s” an answer that was cut by its %s says so', async (command, cutOff, note) => {
   const { hear, said, engine, wait, homeAgent } = await open()
   await hear(`${command}Tell me a story`)
   const key = homeAgent.activeRemoteConversationKey!
-  const messageMetadata = { cutOff: 'length' as const }
+  const messageMetadata = { cutOff }
   engine.say(key, ...answerChunks('turn1', 'Once upon').slice(0, -1), { type: 'finish', messageMetadata })
   engine.end(key)
   await wait(10)
-  expect(said).toEqual(['reply: Once upon', expect.stringContaining('The answer stops here')])
+  expect(said).toEqual(['reply: Once upon', expect.stringMatching(note)])
 })
 
 test('a failed turn is told, in words', async () => {
@@ -418,6 +422,14 @@ test('a failed turn is told, in words', async () => {
   await hear('Hello')
   expect(said).toEqual([expect.stringMatching(/^reply: ⚠️ /)])
   expect(said[0]).not.toContain('<model>')
+})
+
+test('a question for which the thread has no room left comes back with the way to a new one', async () => {
+  const { hear, said, host } = await open()
+  const coded = { code: 'answer/too-long', values: { needed: 8285, size: 8192 } } as const
+  host.answer({ 'chat:submitTurn': () => ({ success: false, error: 'Too long', coded }) })
+  await hear('Hello')
+  expect(said).toEqual([expect.stringMatching(/the model takes 8192.*\n<code>\/new<\/code> — start a new chat$/)])
 })
 
 test('settings that the model wants to change are asked about in the channel and on the desktop; the first answer counts', async () => {

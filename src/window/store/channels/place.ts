@@ -1,8 +1,10 @@
 /** Where something is said: a channel, and the message that is being answered there. */
 import { isAppError } from '../../../common/lib/appErrors.ts'
+import { codedTextOf } from '../../../common/lib/codedTextOf.ts'
 import type { ChannelAdapter, ChannelSendResult, InboundMeta } from '../../lib/channels/adapter.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
+import { t } from '../../lib/texts.ts'
 import { useErrors } from '../errors.ts'
 
 export interface Place {
@@ -25,9 +27,13 @@ export function replyMarkdown({ adapter, meta }: Place, markdown: string): Promi
 }
 
 export function relayTurnError(place: Place, failure: unknown): Promise<ChannelSendResult> {
-  const text = isAppError(failure) ? failure.userMessage : explain(failure)
-  return reply(place, `⚠️ ${escapeHtml(text)}`)
+  const [text, cause] = isAppError(failure) ? [failure.userMessage, failure.cause] : [explain(failure), failure]
+  const isFull = ['answer/too-long', 'answer/too-long-there'].includes(codedTextOf(cause)?.code ?? '')
+  return reply(place, `⚠️ ${escapeHtml(text)}${isFull ? howToStartAnew() : ''}`)
 }
+
+/** All channels speak in one thread, until somebody begins another. */
+export const howToStartAnew = () => `\n<code>/new</code> — ${t('CHANNEL_HELP_NEW')}`
 
 /** Shows that something is done there for as long as the work lasts, or until it says otherwise. */
 export async function whileTyping<Result>(

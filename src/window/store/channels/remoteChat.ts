@@ -19,7 +19,16 @@ import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { whatIsMissing, whyNotAdded } from '../prompt/documents.ts'
 import { streamAnswer } from './answerStream.ts'
 import { noteInterruptible, readInterrupted } from './interrupted.ts'
-import { relayTurnError, reply, replyMarkdown, reportSilently, tell, whileTyping, type Place } from './place.ts'
+import {
+  howToStartAnew,
+  relayTurnError,
+  reply,
+  replyMarkdown,
+  reportSilently,
+  tell,
+  whileTyping,
+  type Place,
+} from './place.ts'
 import { TOLD_OF_QUEUE_AFTER_MS, type RemoteTurn, type RemoteTurns } from './remoteTurns.ts'
 import type { RemoteThreads } from './threads.ts'
 
@@ -262,7 +271,8 @@ async function tellFailure(turn: RemoteTurn, failure: unknown): Promise<void> {
 /** An answer that stops in the middle looks complete, or broken. */
 async function tellCut(place: Place, answer: ZmbxUiMessage | undefined): Promise<void> {
   const note = endNote(answer?.metadata, useTextInference().canRaiseContextSize)
-  if (note) await reply(place, escapeHtml(note))
+  const isFull = answer?.metadata?.cutOff === 'context'
+  if (note) await reply(place, escapeHtml(note) + (isFull ? howToStartAnew() : ''))
 }
 
 /** Nothing for a file of another kind. */
