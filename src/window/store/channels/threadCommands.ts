@@ -8,10 +8,9 @@ import { t } from '../../lib/texts.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useErrors } from '../errors.ts'
-import { usePresets } from '../presets.ts'
 import { basenameForUrl, mediaToBase64 } from './mediaDelivery.ts'
 import { reply, reportSilently, whileTyping, type Place } from './place.ts'
-import { isSomebodyWriting, textOf, type RemoteThreads } from './threads.ts'
+import { textOf, type RemoteThreads } from './threads.ts'
 
 export const LOAD_CALLBACK = 'loadConv:'
 const MAX_HISTORY_SUMMARIES = 10
@@ -136,14 +135,7 @@ export function createThreadCommands({ members, bringForward, isSummarized, mess
 
     /** Asks no model, so it also helps after a change that broke it. */
     async reset(place: Place): Promise<void> {
-      const { presets, activePresetName } = usePresets()
-      const chat = useTextInference()
-      if (activePresetName !== HOME_AGENT_CHAT_PRESET_NAME && isSomebodyWriting()) {
-        chat.settingsPerPreset[HOME_AGENT_CHAT_PRESET_NAME] = {}
-      } else if (presets.some(({ name }) => name === HOME_AGENT_CHAT_PRESET_NAME)) {
-        chat.applyPresetToGlobals(HOME_AGENT_CHAT_PRESET_NAME, null)
-        chat.resetActivePresetSettings()
-      }
+      useTextInference().resetSettingsOfPreset(HOME_AGENT_CHAT_PRESET_NAME)
       await reply(place, t('CHANNEL_RESET'))
     },
   }

@@ -146,7 +146,7 @@ export function setUpThreads(storageKey: string) {
  * With the window went their words: the prompt goes along into whatever is shown, and Enter would send it there. A recording ends
  * with the button that would stop it, and a dialog with the view that has opened it.
  */
-export function isSomebodyWriting(): boolean {
+function isSomebodyWriting(): boolean {
   const { isRecording, isTranscribing } = useAudioRecorder()
   if (isRecording || isTranscribing || openDialogs.value > 0) return true
   const field = document.activeElement
