@@ -666,6 +666,14 @@ test('documents become the thread’s knowledge, and a picture needs a model tha
   expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('HEIC and TIFF'), []])
 })
 
+test('a thread whose first question still waits for its model is no new one', async () => {
+  const { hear, homeAgent } = await open()
+  standIn({ models: { checkForChat: () => new Promise(() => {}) } })
+  await hear('Is the oven off?')
+  const asked = homeAgent.activeRemoteConversationKey
+  expect(homeAgent.createNewRemoteConversation()).not.toBe(asked)
+})
+
 test('a message that comes before the older threads are read waits for its own', async () => {
   const { hear, wait, engine, conversations } = await open()
   const reading = Promise.withResolvers<void>()

@@ -13,6 +13,7 @@ import {
   HOME_AGENT_CONVERSATION_TITLE,
   useConversations,
 } from '../chat/conversations.ts'
+import { useOpenChats } from '../chat/openChats.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../prompt.ts'
 import { useDraft } from '../prompt/draft.ts'
@@ -43,7 +44,9 @@ export function setUpThreads(storageKey: string) {
   const messagesOf = (key: string): readonly ZmbxUiMessage[] => useOpenAiCompatibleChat().getMessagesForKey(key) ?? []
 
   function createNewRemoteConversation(): string {
-    const free = remoteConversationKeys.value.find((key) => messagesOf(key).length === 0)
+    // The first question of one may still wait for its model.
+    const isFree = (key: string) => messagesOf(key).length === 0 && !useOpenChats().isBusy(key)
+    const free = remoteConversationKeys.value.find(isFree)
     const key = free ?? conversations.createConversation({ kind: 'homeAgent', presetName: HOME_AGENT_CHAT_PRESET_NAME })
     activeRemoteConversationKey.value = key
     return key
