@@ -666,6 +666,17 @@ test('documents become the thread’s knowledge, and a picture needs a model tha
   expect([said.at(-1), engine.requests]).toEqual([expect.stringContaining('HEIC and TIFF'), []])
 })
 
+test('a picture that comes right after the start waits until the models are known', async () => {
+  const { hear, said, wait } = await open()
+  const list = Promise.withResolvers<void>()
+  standIn({ models: { whenReady: () => list.promise } })
+  await hear({ text: '[image]', images: [{ mime: 'image/png', data_base64: 'AAAA' }] })
+  const before = [...said]
+  list.resolve()
+  await wait(0)
+  expect([before, said]).toEqual([[], [expect.stringContaining('does not support images')]])
+})
+
 test('a thread whose first question still waits for its model is no new one', async () => {
   const { hear, homeAgent } = await open()
   standIn({ models: { checkForChat: () => new Promise(() => {}) } })

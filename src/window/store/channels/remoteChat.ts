@@ -16,6 +16,7 @@ import { useOpenChats } from '../chat/openChats.ts'
 import { queuedLabelOf } from '../chat/queueActivities.ts'
 import { useTextInference } from '../chat/textInference.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { useModels } from '../models/models.ts'
 import { whatIsMissing, whyNotAdded } from '../prompt/documents.ts'
 import { streamAnswer } from './answerStream.ts'
 import { noteInterruptible, readInterrupted } from './interrupted.ts'
@@ -96,6 +97,8 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
   /** null: none of them can be shown to the model, and the channel was told why. The question without them is another one. */
   async function takeImages(place: Place, key: string, images: RemoteImage[]): Promise<Picture[] | null> {
     if (images.length === 0) return []
+    // Right after the start nobody knows yet what the model can do.
+    await useModels().whenReady()
     if (!useTextInference().startTurn(key).modelSupportsVision) {
       await reply(place, t('CHANNEL_NO_VISION'))
       return null
