@@ -677,6 +677,15 @@ test('a picture that comes right after the start waits until the models are know
   expect([before, said]).toEqual([[], [expect.stringContaining('does not support images')]])
 })
 
+test('a file that was refused isn’t refused again when the rest of its message outlasts the page', async () => {
+  const { hear, said } = await open()
+  const images = [{ mime: 'image/png', data_base64: 'AAAA' }]
+  await hear('Is the oven off?', { text: 'And this?', images, refused: 'Too large' })
+  window.dispatchEvent(new Event('pagehide'))
+  expect(said).toEqual(['reply: Too large'])
+  expect(sessionStorage.getItem('homeAgent.waiting.telegram')).toMatch(/^(?!.*Too large).*And this/)
+})
+
 test('a thread whose first question still waits for its model is no new one', async () => {
   const { hear, homeAgent } = await open()
   standIn({ models: { checkForChat: () => new Promise(() => {}) } })

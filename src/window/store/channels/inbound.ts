@@ -147,6 +147,8 @@ export function createInbound(options: InboundOptions) {
         await reply({ adapter, meta }, escapeHtml(say(message.coded, message.refused)))
         // Of several files the others may be what it is about.
         if (!message.images && !message.audio && !message.documents) return
+        // Once is enough, also when the rest still waits as the page is loaded anew.
+        delete message.refused
       }
       // In line it would wait for the very answer that it is to end.
       if (CANCEL.test(message.text ?? '') && (stopTurn({ adapter, meta }) || (await takeBack({ adapter, meta }))))
