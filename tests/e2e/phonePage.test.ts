@@ -174,3 +174,25 @@ test('a screen reader hears each message once it is finished, and finds who said
   ])
   expect(await findFaults(phone.page)).toEqual([])
 })
+
+test('signs that are no markup stay, and bold words, links and cells end where they do on the computer', async () => {
+  const text = `Take 1~2, 2~3 times: 3*4=12, 5*6=30, react@18.2.0
+
+**价格：**100元，见https://a.b/c。谢谢
+
+| a |
+| - |
+| x<br>y |`
+  await service.call('/channel/local-web/send/reply', { text })
+  const cell = phone.page.locator('article td')
+  await cell.waitFor()
+  const shown = await phone.page
+    .locator('article p:not(.dots)')
+    .or(cell)
+    .evaluateAll((all) => all.map((one) => one.innerHTML))
+  expect(shown.map((part) => part.replace(/ (target|rel)="[^"]*"/g, ''))).toEqual([
+    'Take 1~2, 2~3 times: 3*4=12, 5*6=30, react@18.2.0',
+    '<strong>价格：</strong>100元，见<a href="https://a.b/c">https://a.b/c</a>。谢谢',
+    'x<br>y',
+  ])
+})

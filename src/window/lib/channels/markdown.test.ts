@@ -25,6 +25,7 @@ test.each([
   ['| a | b |\n| - | - |\n| 1 | <2 |', 'a | b\n1 | &lt;2', 'a | b\n1 | &lt;2'],
   ['one\ntwo\n\n\n\nthree', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
   ['```\na\n\n\nb\n```', '<pre><code>a\n\n\nb</code></pre>', '```\na\n\n\nb\n```'],
+  ['**价格：**1~2元，3~4元', '<b>价格：</b>1~2元，3~4元', '*价格：*1~2元，3~4元'],
   ['5*3*2 is *not* 30.', '5*3*2 is <i>not</i> 30.', '5*3*2 is _not_ 30.'],
   ['', '', ''],
 ])('%j in the markup of messengers', (markdown, telegram, slack) => {

@@ -1,5 +1,6 @@
 /** Turns an answer's Markdown into the small markups of messengers. What differs between them stands in their dialects. */
-import { Marked, type MarkedToken, type Token, type Tokens } from 'marked'
+import type { MarkedToken, Token, Tokens } from 'marked'
+import { readTokens } from '../markdown/tokens.ts'
 
 export interface Dialect {
   escape(text: string): string
@@ -14,11 +15,9 @@ export interface Dialect {
   quote(content: string): string
 }
 
-const lexer = new Marked({ gfm: true, breaks: true, pedantic: false })
-
 /** Throws only what the lexer throws. */
 export function convertMarkdown(markdown: string, dialect: Dialect): string {
-  const converted = renderTokens(lexer.lexer(markdown), dialect)
+  const converted = renderTokens(readTokens(markdown), dialect)
   return oneEmptyLine(converted).replaceAll(CODE_LINE, '').trim()
 }
 
@@ -28,13 +27,7 @@ const CODE_LINE = '\0'
 const oneEmptyLine = (text: string) => text.replace(/\n{3,}/g, '\n\n')
 
 function renderTokens(tokens: readonly Token[] | undefined, dialect: Dialect): string {
-  return (tokens ?? [])
-    .map((token, at, all) => {
-      // 5*3*2 is a product.
-      const isInWord = token.type === 'em' && /\w$/.test(all[at - 1]?.raw ?? '') && /^\w/.test(all[at + 1]?.raw ?? '')
-      return isInWord ? dialect.escape(token.raw) : renderToken(token as MarkedToken, dialect)
-    })
-    .join('')
+  return (tokens ?? []).map((token) => renderToken(token as MarkedToken, dialect)).join('')
 }
 
 function renderToken(token: MarkedToken, dialect: Dialect): string {
@@ -72,8 +65,6 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
       return `${renderList(token, dialect)}\n`
     case 'hr':
       return '\n———\n\n'
-    case 'html':
-      return dialect.escape(token.raw)
     case 'table':
       return `${[token.header, ...token.rows]
         .map((row) => row.map(({ text }) => dialect.escape(text)).join(' | '))
