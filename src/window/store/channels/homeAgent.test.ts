@@ -562,6 +562,19 @@ test('who waits for the answer of another while the page is loaded anew is answe
   expect(localStorage.getItem('homeAgent')).toContain('"unanswered":{}')
 })
 
+test('a question that still gets its model while the page is loaded anew is asked after it', async () => {
+  const { hear, engine } = await open()
+  standIn({ models: { checkForChat: () => new Promise(() => {}) } })
+  await hear('Is the oven off?')
+  expect(engine.requests).toEqual([])
+  window.dispatchEvent(new Event('pagehide'))
+  const next = await open({ kept: localStorage.getItem('homeAgent')!, session: { ...sessionStorage } })
+  await next.wait(4000)
+  await next.answer('It is.')
+  await next.wait(4000)
+  expect(next.said).toEqual(['reply: It is.'])
+})
+
 test.each(['from the phone', 'at the computer'])(
   'an answer that goes on and on is stopped %s, and the next question has its turn',
   async (where) => {

@@ -9,6 +9,7 @@ import { personAt } from '../../lib/channels/adapter.ts'
 import type { ChannelQuestions } from '../../lib/channels/channelQuestions.ts'
 import { escapeHtml } from '../../lib/markdown/html.ts'
 import { t } from '../../lib/texts.ts'
+import { useOpenChats } from '../chat/openChats.ts'
 import { turnQueuedLabel } from '../chat/queueActivities.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { reply, reportSilently, tell, type Place } from './place.ts'
@@ -127,8 +128,9 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     isActive: () => turns.length > 0,
     during,
     inLine,
-    /** Whether the question in hand there has yet to be asked. */
-    isWaiting: (kind: ChannelKind) => [...waiting].some(({ adapter }) => adapter.kind === kind),
+    /** Whether the question in hand there has yet to be asked. It may still get its model. */
+    isWaiting: (kind: ChannelKind) =>
+      [...waiting, ...turns.filter(isUnderWay)].some(({ adapter }) => adapter.kind === kind),
     /** False: nothing runs for whoever wants it, and they don't wait. */
     stop(place: Place): boolean {
       const turn = [...waiting, ...turns].findLast((one) => one.stop && personAt(one) === personAt(place))
@@ -168,3 +170,6 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     },
   }
 }
+
+const isUnderWay = ({ conversationKey = '' }: RemoteTurn) =>
+  useOpenChats().chats.get(conversationKey)?.promptUnderWay.value !== undefined
