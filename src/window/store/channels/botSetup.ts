@@ -7,9 +7,9 @@ import { CHANNEL_FIELD_SPEC } from '../../../common/lib/channels/vocabulary.ts'
 import type { ChannelIdentity, ChannelPerson } from '../../../common/types/homeAgent.ts'
 import { explain } from '../../lib/codedTexts.ts'
 import { t, type MessageKey } from '../../lib/texts.ts'
+import { ensureSecretStorageReady } from '../cloud/secretStorage.ts'
 import { useHomeAgent } from './homeAgent.ts'
 import { reportSilently } from './place.ts'
-import { readySecretStorage } from './secretStorage.ts'
 
 const DETECT_POLL_INTERVAL_MS = 2000
 
@@ -124,9 +124,9 @@ export function useBotSetup(options: BotSetupOptions) {
     try {
       // What is tested is what is kept: else the next start would bring back the old credentials.
       if (Object.entries(fields).some(([name, value]) => saved.value[name] !== value)) {
-        const storage = await readySecretStorage('CHANNEL_SETUP_INSECURE_STORAGE')
+        const storage = await ensureSecretStorageReady(t('CHANNEL_SETUP_INSECURE_STORAGE'))
         if (storage === 'failed') return fail(t('CHANNEL_SETUP_STORAGE_FAILED'))
-        if (storage === 'declined') {
+        if (storage === 'cancelled') {
           verification.state = 'idle'
           return false
         }

@@ -8,10 +8,10 @@ import {
   parseLocalWebPort,
 } from '../../../common/lib/channels/vocabulary.ts'
 import { t } from '../../lib/texts.ts'
+import { ensureSecretStorageReady } from '../cloud/secretStorage.ts'
 import { useErrors } from '../errors.ts'
 import type { Progress } from './botSetup.ts'
 import { useHomeAgent } from './homeAgent.ts'
-import { readySecretStorage } from './secretStorage.ts'
 
 const MIN_PASSWORD_LENGTH = 4
 const KIND = 'local-web'
@@ -51,8 +51,8 @@ export function useLanSetup() {
     const wrong = complaint()
     if (wrong) return fail(wrong)
     try {
-      const storage = await readySecretStorage('HOME_AGENT_LAN_INSECURE_STORAGE')
-      if (storage === 'declined') {
+      const storage = await ensureSecretStorageReady(t('HOME_AGENT_LAN_INSECURE_STORAGE'))
+      if (storage === 'cancelled') {
         Object.assign(verification, { state: 'idle', text: '' })
         return false
       }
