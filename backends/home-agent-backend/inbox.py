@@ -6,10 +6,13 @@ from threading import Condition, Lock
 from time import monotonic
 from typing import Any
 
+from store import Store, Values
+
 Message = dict[str, Any]
 
 # A channel that nobody listens to must not fill the memory.
 MOST_WAITING = 200
+REMEMBERED = 500
 LONGEST_HAND_OVER = 1
 # In seconds. The application asks all the time, but for its start.
 LONGEST_START = 120
@@ -19,13 +22,25 @@ LONGEST_GAP = 45
 class Inbox:
     """What is collected is gone only when the application has it: a connection that breaks meanwhile loses nothing."""
 
-    def __init__(self, on_handed_over: Callable[[list[Message]], None] = lambda _: None) -> None:
+    def __init__(self, store: Store, note: Callable[[list[Message], Values], Values] = lambda *_: {}) -> None:
+        """`note` answers what the store has to keep of messages that were handed over, from what it keeps already."""
+        self._store = store
+        self._note = note
+        self._known: dict[str, None] = dict.fromkeys(store.get('known', []))
         self._waiting: list[Message] = []
         self._changed = Condition()
         self._one_collector = Lock()
         self._is_closed = False
-        self._on_handed_over = on_handed_over
         self._deaf_from = monotonic() + LONGEST_START
+
+    def remember(self, said: Message) -> bool:
+        """Until a message with its `id` is collected, also over an end of the service. False for one that comes again."""
+        if said['id'] in self._known:
+            return False
+        self._known[said['id']] = None
+        known = list(self._known)[-REMEMBERED:]
+        self._store.change(lambda kept: {'waiting': [*kept.get('waiting', []), said], 'known': known})
+        return True
 
     def put(self, messages: list[Message]) -> None:
         with self._changed:
@@ -47,7 +62,9 @@ class Inbox:
             self._deaf_from = monotonic() + LONGEST_GAP
             yield messages
             if messages:
-                self._on_handed_over(messages)
+                ids = {message.get('id') for message in messages}
+                uncollected = lambda kept: [said for said in kept.get('waiting', []) if said.get('id') not in ids]
+                self._store.change(lambda kept: {'waiting': uncollected(kept), **self._note(messages, kept)})
                 taken = set(map(id, messages))
                 with self._changed:
                     # What came meanwhile may have pushed some of them out.

@@ -360,7 +360,8 @@ test('what still waited for its connection when the service ended is told by the
 test('a message that comes while a full inbox is collected is there for the next time', async () => {
   const program = `
 from inbox import MOST_WAITING, Inbox
-box = Inbox()
+from store import Store
+box = Inbox(Store(None))
 box.put([{'text': str(number)} for number in range(MOST_WAITING)])
 with box.hand_over() as collected:
     box.put([{'text': 'one more'}])

@@ -7,7 +7,7 @@ import { promisify } from 'node:util'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { findFreePort } from '../../src/main/adapters/install/freePort.ts'
 import { temporaryFolder } from '../fakes/tree.ts'
-import { startService, type Service } from './startService.ts'
+import { startService, withShared, type Service } from './startService.ts'
 
 type Event = Record<string, unknown> & { type: string }
 
@@ -238,9 +238,9 @@ test('what comes all at once, as from a phone that was away, is handed over once
 
 test('a message to a Home Agent that is switched off is refused, not swallowed', async () => {
   const program = `
-import inbox, time
+import inbox, store, time
 inbox.LONGEST_GAP = 0.1
-box = inbox.Inbox()
+box = inbox.Inbox(store.Store(None))
 listening = [box.has_collector()]
 with box.hand_over():
     time.sleep(0.2)
@@ -249,7 +249,7 @@ listening.append(box.has_collector())
 print(listening)
 `
   const cwd = join(import.meta.dirname, '..', '..', 'backends', 'home-agent-backend')
-  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd })
+  const { stdout } = await promisify(execFile)('python3', ['-B', '-c', program], { cwd, env: withShared })
   expect(stdout.trim()).toBe('[True, True, False]')
 })
 

@@ -16,21 +16,18 @@ from store import Store
 IDENTITY = 'local'
 MEDIA_TYPES = {'photo': 'image/png', 'video': 'video/mp4', 'voice': 'audio/wav', 'document': 'application/octet-stream'}
 ATTACHMENTS = ('images', 'audio', 'documents')
-REMEMBERED = 200
 
 
 class LanChannel(Channel):
     def __init__(self, store: Store) -> None:
-        super().__init__(Inbox(self._handed_over))
+        super().__init__(Inbox(store))
         self._store = store
         self._log = Log()
         self._site: Site | None = None
         self._settings: tuple[object, ...] = ()
         self._lock = Lock()
         self._last_id = 0
-        # What was said before the last end of the service, and not collected.
         self.inbox.put(store.get('waiting', []))
-        self._received: dict[str, None] = dict.fromkeys(store.get('received', []))
 
     def configure(self, fields: Fields) -> str:
         password = fields.get('password', '').strip()
@@ -125,11 +122,8 @@ class LanChannel(Channel):
             raise NobodyListens
         key = str(said['key'])
         with self._lock:
-            if key in self._received:
-                return
-            number = self._next_id()
-            phone = str(said.get('phone') or IDENTITY)
-            message: Message = {'chat_id': phone, 'reply_target': str(number), 'sent_at': round(time() * 1000)}
+            phone, number = str(said.get('phone') or IDENTITY), str(self._next_id())
+            message: Message = {'id': key, 'chat_id': phone, 'reply_target': number, 'sent_at': round(time() * 1000)}
             for name in ('text', 'callback', 'reply_to'):
                 if said.get(name):
                     message[name] = str(said[name])
@@ -138,11 +132,10 @@ class LanChannel(Channel):
                     message[name] = [{field: str(value) for field, value in file.items()} for file in files]
             if 'images' in message:
                 message.setdefault('text', '[image]')
-            self._received[key] = None
+            if not self.inbox.remember(message):
+                return
             if 'callback' not in message:
                 self._log.add({'type': 'mine', 'key': key, 'text': str(said.get('text') or ''), 'media': self._own(message)})
-            received = list(self._received)[-REMEMBERED:]
-            self._store.change(lambda kept: {'waiting': [*kept.get('waiting', []), message], 'received': received})
         self.inbox.put([message])
 
     def _own(self, message: Message) -> list[Event]:
@@ -152,12 +145,6 @@ class LanChannel(Channel):
             for name in ATTACHMENTS
             for file in message.get(name, [])
         ]
-
-    def _handed_over(self, messages: list[Message]) -> None:
-        targets = {message['reply_target'] for message in messages}
-        self._store.change(
-            lambda kept: {'waiting': [one for one in kept.get('waiting', []) if one['reply_target'] not in targets]}
-        )
 
     def _next_id(self) -> int:
         """Never one of an earlier run: replies are found by it."""

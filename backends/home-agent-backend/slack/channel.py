@@ -17,7 +17,7 @@ from slack.api import FINAL, SlackApi, SlackError
 from slack.reading import read_envelope, read_event, to_message
 from slack.sending import Sender
 from slack.socket import Socket
-from store import Store
+from store import Store, Values
 
 REMEMBERED = 500
 # A connection that lives shorter than this was none.
@@ -33,20 +33,15 @@ class SlackChannel(Messenger):
     owner_field = 'userId'
 
     def __init__(self, api_base: str, store: Store) -> None:
-        super().__init__(Inbox(self._handed_over), store)
+        super().__init__(Inbox(store, _latest), store)
         self._api_base = api_base
 
     def start(self, tokens: tuple[str, ...], owner: str) -> Bot:
         return SlackBot(self._api_base, tokens, owner, self.inbox, self._store)
 
-    def _handed_over(self, messages: list[Message]) -> None:
-        collected = {message.pop('event') for message in messages if 'event' in message}
-        self._store.change(
-            lambda kept: {
-                'waiting': [said for said in kept.get('waiting', []) if said['id'] not in collected],
-                'latest': max([kept.get('latest', ''), *(message.get('ts', '') for message in messages)]),
-            }
-        )
+
+def _latest(messages: list[Message], kept: Values) -> Values:
+    return {'latest': max([kept.get('latest', ''), *(message.get('ts', '') for message in messages)])}
 
 
 class SlackBot(Bot):
@@ -55,7 +50,6 @@ class SlackBot(Bot):
         self._api, self._app = (SlackApi(api_base, token) for token in tokens)
         self._sender = Sender(self._api, self.outbox)
         self._conversation = ('', '')
-        self._known: dict[str, None] = dict.fromkeys(store.get('known', []))
         self._said: Queue[dict[str, Any] | None] = Queue()
         self._sockets: list[Socket] = []
         self._needs_socket = Event()
@@ -177,17 +171,13 @@ class SlackBot(Bot):
             self._remember(read_event(event))
 
     def _remember(self, said: dict[str, Any] | None) -> None:
-        if not said or not said.get('user') or said['id'] in self._known:
+        if not said or not said.get('user'):
             return
         if said['user'] != self.owner:
             self.meet(said['user'], '', said.get('text') or '')
             if said.get('ts') and not self.owner:
                 self._store.set(latest=said['ts'])
-        else:
-            self._known[said['id']] = None
-            said['at'] = time()
-            known = list(self._known)[-REMEMBERED:]
-            self._store.change(lambda kept: {'waiting': [*kept.get('waiting', []), said], 'known': known})
+        elif self._inbox.remember(said := {**said, 'at': time()}):
             self._said.put(said)
 
     def _read(self) -> None:
@@ -200,4 +190,4 @@ class SlackBot(Bot):
                 conversation = ''
             message = to_message(said, conversation, self._api.download)
             sent_at = float(said['ts']) - self._api.clock_ahead if said.get('ts') else said['at']
-            self._inbox.put([{**message, 'sent_at': round(sent_at * 1000), 'event': said['id']}])
+            self._inbox.put([{**message, 'sent_at': round(sent_at * 1000), 'id': said['id']}])

@@ -14,7 +14,7 @@ from channel import Fields, Payload, Trouble
 from inbox import Inbox, Message
 from messenger import Bot, Messenger
 from outbox import Busy
-from store import Store
+from store import Store, Values
 from telegram.api import TelegramApi, TelegramError
 from telegram.reading import goes_on, introduction_of, joined, may_go_on, read_update, sender_of
 from telegram.sending import Sender
@@ -35,7 +35,7 @@ class TelegramChannel(Messenger):
     owner_field = 'chatId'
 
     def __init__(self, api_base: str, store: Store) -> None:
-        super().__init__(Inbox(self._handed_over), store)
+        super().__init__(Inbox(store, _handed), store)
         self._api_base = api_base
         # Of commands, in the user's language, which may change.
         self._menu: Menu = []
@@ -49,9 +49,10 @@ class TelegramChannel(Messenger):
         api = TelegramApi(self._api_base, *tokens)
         return TelegramBot(api, tokens, owner, self.inbox, self._store, lambda: self._menu)
 
-    def _handed_over(self, messages: list[Message]) -> None:
-        handed = [number for message in messages for number in message.pop('update_ids', [])]
-        self._store.set(handed=[*self._store.get('handed', []), *handed][-200:])
+
+def _handed(messages: list[Message], kept: Values) -> Values:
+    handed = [number for message in messages for number in message['update_ids']]
+    return {'handed': [*kept.get('handed', []), *handed][-200:]}
 
 
 class TelegramBot(Bot):
