@@ -85,8 +85,8 @@ test('an answer reaches the phone whole, also when the window is loaded anew in 
   await phone.say('!say The first half\n!wait 7000\n!say and the second.')
   await phone.hears('The first half')
   await phone.say('Who waits meanwhile?')
-  const isInLine = () => app.page.evaluate(() => localStorage.getItem('homeAgent')?.includes('"local-web":2'))
-  await expect.poll(isInLine).toBe(true)
+  const waiting = () => app.page.evaluate(() => localStorage.getItem('homeAgent')?.match(/"kind":"local-web"/g)?.length)
+  await expect.poll(waiting).toBe(2)
   await app.page.reload()
   // Who isn't sure that it helped does so once more.
   await app.page.getByRole('switch', { name: 'Home Agent' }).waitFor()

@@ -46,6 +46,7 @@ async function open({
   lostAnswers = [] as HeldAnswerNote[],
   /** What the page before this one has left. */
   session = {} as Record<string, string>,
+  isForVisitors = false,
   /** It was answering there. */
   interrupted = undefined as ConversationHydratedThread | undefined,
 } = {}) {
@@ -54,6 +55,7 @@ async function open({
   const said: string[] = []
   const window = await openChatWindow({
     before() {
+      if (isForVisitors) globalThis.__ZMBX_SHARED_USE__ = { ...TRADE_SHOW_OPTIONS }
       localStorage.setItem('homeAgent', kept)
       heldAnswerJournal.save(lostAnswers)
       for (const [name, value] of Object.entries(session)) sessionStorage.setItem(name, value)
@@ -318,7 +320,7 @@ test('whoever waits while the network is away hears after the next start that th
   const last = await open({ hasLost: true })
   await last.wait(9000)
   expect(last.said).toEqual(next.said)
-  expect(localStorage.getItem('homeAgent')).toContain('"unanswered":{}')
+  expect(localStorage.getItem('homeAgent')).toContain('"unanswered":[]')
 })
 
 test('a close that may be refused ends no message, a reload does', async () => {
@@ -337,7 +339,7 @@ test('a close that may be refused ends no message, a reload does', async () => {
 
 test('whoever waits hears of a sudden end also when the service comes after the window', async () => {
   const { host, said, wait } = await open({
-    kept: JSON.stringify({ unanswered: { telegram: { chatId: '7' } } }),
+    kept: JSON.stringify({ unanswered: [{ kind: 'telegram', meta: { chatId: '7' } }] }),
     services: [service('llamacpp-backend'), { ...own, status: 'starting' }],
   })
   host.emit({ type: 'service', info: own })
@@ -347,7 +349,7 @@ test('whoever waits hears of a sudden end also when the service comes after the 
 
 test('what was lost is told once the channel can take it, however long that takes', async () => {
   const { host, said, wait } = await open({
-    kept: JSON.stringify({ unanswered: { telegram: { chatId: '7' } } }),
+    kept: JSON.stringify({ unanswered: [{ kind: 'telegram', meta: { chatId: '7' } }] }),
     lostAnswers: [{ channel: 'telegram', title: 'Garden' }],
     services: [service('llamacpp-backend'), { ...own, status: 'starting' }],
   })
@@ -399,6 +401,12 @@ test('while visitors use the computer, nothing of what the phone says gets there
   await hear('The PIN is 4711', '/history')
   expect([conversations.activeKey, Object.keys(conversations.conversationList)]).toEqual(before)
   expect([engine.requests, said]).toEqual([[], [expect.stringContaining('Visitors are using this computer')]])
+  // Nor what still waited when the page was loaded for them.
+  const waiting = JSON.stringify([{ chat_id: '7', text: 'The PIN is 4711' }])
+  const session = { 'homeAgent.waiting.telegram': waiting }
+  const next = await open({ kept: localStorage.getItem('homeAgent')!, session, isForVisitors: true })
+  await next.wait(4000)
+  expect(next.engine.requests).toEqual([])
 })
 
 test.each([
@@ -559,7 +567,7 @@ test('who waits for the answer of another while the page is loaded anew is answe
     'reply: One.',
     'reply: Two.',
   ])
-  expect(localStorage.getItem('homeAgent')).toContain('"unanswered":{}')
+  expect(localStorage.getItem('homeAgent')).toContain('"unanswered":[]')
 })
 
 test('a question that still gets its model while the page is loaded anew is asked after it', async () => {
@@ -691,12 +699,14 @@ test('a picture that comes right after the start waits until the models are know
 })
 
 test('a file that was refused isn’t refused again when the rest of its message outlasts the page', async () => {
-  const { hear, said } = await open()
+  const { hear } = await open()
   const images = [{ mime: 'image/png', data_base64: 'AAAA' }]
   await hear('Is the oven off?', { text: 'And this?', images, refused: 'Too large' })
   window.dispatchEvent(new Event('pagehide'))
-  expect(said).toEqual(['reply: Too large'])
-  expect(sessionStorage.getItem('homeAgent.waiting.telegram')).toMatch(/^(?!.*Too large).*And this/)
+  const next = await open({ kept: localStorage.getItem('homeAgent')!, session: { ...sessionStorage } })
+  await next.wait(4000)
+  const unseen = expect.stringContaining('does not support images') as string
+  expect(next.said).toEqual(['post: ⏹ Stopped — Zembrix closed.', unseen])
 })
 
 test('a thread whose first question still waits for its model is no new one', async () => {

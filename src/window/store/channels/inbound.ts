@@ -83,12 +83,11 @@ export function createInbound(options: InboundOptions) {
   /** Whose next poll came while one was open. */
   const due = new Set<ChannelKind>()
   const dropped = new Map<ChannelKind, HomeAgentInboundMessage[]>()
-  /** What waited when the page was loaded anew. It comes before whatever the next poll brings. */
-  const takenOver = new Map<ChannelKind, HomeAgentInboundMessage[]>()
+  // What waited when the page was loaded anew, maybe for visitors.
   for (const kind of channelKinds) {
     const messages = takeWaiting(kind)
-    if (messages.length === 0) continue
-    takenOver.set(kind, messages)
+    if (messages.length === 0 || isAmongVisitors()) continue
+    queues.set(kind, messages)
     unanswered.takenOver(kind, messages.length)
   }
 
@@ -112,11 +111,11 @@ export function createInbound(options: InboundOptions) {
       // Else a message could begin a new thread, since its own isn't there yet.
       await useConversations().whenEarlierLoaded()
       tellWhatWasLost(adapter)
+      void drain(adapter)
       // Takes until somebody writes, or half a minute.
-      messages = takenOver.get(kind) ?? (await hostApi.homeAgent.channel.poll(kind))
+      messages = await hostApi.homeAgent.channel.poll(kind)
       // Switched off meanwhile: later it would be an old command.
       if (!isActive(kind)) return
-      takenOver.delete(kind)
       for (const message of isAmongVisitors() ? await keepToOwner(adapter, messages) : messages) {
         if (message.sent_at === undefined || message.sent_at > deafUntil(kind)) await sort(adapter, message)
       }
@@ -147,8 +146,6 @@ export function createInbound(options: InboundOptions) {
         await reply({ adapter, meta }, escapeHtml(say(message.coded, message.refused)))
         // Of several files the others may be what it is about.
         if (!message.images && !message.audio && !message.documents) return
-        // Once is enough, also when the rest still waits as the page is loaded anew.
-        delete message.refused
       }
       // In line it would wait for the very answer that it is to end.
       if (CANCEL.test(message.text ?? '') && (stopTurn({ adapter, meta }) || (await takeBack({ adapter, meta }))))
@@ -215,7 +212,7 @@ export function createInbound(options: InboundOptions) {
         unanswered.answered(kind)
       }
       // Else the service is away for a moment, and the rest goes on when it is back.
-      if (!queues.get(kind)?.length) unanswered.allAnswered(kind)
+      if (!queues.get(kind)?.length) unanswered.answered(kind, Infinity)
     } finally {
       draining.delete(kind)
     }
@@ -299,11 +296,10 @@ export function createInbound(options: InboundOptions) {
     /** The page goes, and the next one asks what this one hasn't asked yet. */
     handOver(kind: ChannelKind): void {
       const inHand = isWaiting(kind) && draining.get(kind)
-      keepWaiting(kind, [...(takenOver.get(kind) ?? []), ...(inHand ? [inHand] : []), ...(queues.get(kind) ?? [])])
+      keepWaiting(kind, [...(inHand ? [inHand] : []), ...(queues.get(kind) ?? [])])
     },
     forget(kind: ChannelKind): void {
       queues.delete(kind)
-      takenOver.delete(kind)
       if (!draining.has(kind)) unanswered.clear(kind)
     },
   }
