@@ -2,17 +2,14 @@
  * How the window speaks with a channel: the same operations everywhere, and the app's content in the channel's own markup. An
  * adapter only sends actions to the Home Agent's service, and tells a refused one in its answer.
  */
+import { z } from 'zod'
 import type { ChannelKind, ChannelSendAction } from '../../../common/types/homeAgent.ts'
 import type { IpcOkWith } from '../../../common/types/rows.ts'
 
-/** Where a message came from, and where one about it belongs. */
-export interface InboundMeta {
-  channel?: string
-  ts?: string
-  chatId?: string
-  /** The thread in which a message about this one is posted. */
-  threadTs?: string
-}
+const text = z.string().optional()
+/** Where a message came from, and where one about it belongs: `threadTs` is the thread in which that is posted. */
+export const InboundMetaSchema = z.object({ channel: text, ts: text, chatId: text, threadTs: text })
+export type InboundMeta = z.infer<typeof InboundMetaSchema>
 
 /** Whose words these are: several people use the page at home, each on their own phone. */
 export function personAt({ adapter, meta }: { adapter: Pick<ChannelAdapter, 'kind'>; meta?: InboundMeta }): string {

@@ -8,18 +8,17 @@ import type { AgentAnswerOrigin } from '../../../common/types/agent.ts'
 import { channelKinds, type ChannelKind } from '../../../common/types/homeAgent.ts'
 import { demoAwareStorage } from '../storage/demoAwareStorage.ts'
 import { t } from '../texts.ts'
-import type { ChannelAdapter, InboundMeta } from './adapter.ts'
+import { InboundMetaSchema, type ChannelAdapter, type InboundMeta } from './adapter.ts'
 import type { AnswerSendResult, AnswerSessions, SessionTurnEnd } from './answerSessions.ts'
 
 const JOURNAL_KEY = 'zmbx.heldAnswerNotes'
-const text = z.string().optional()
 const NotesSchema = z.array(
   z.object({
     channel: z.enum(channelKinds),
     title: z.string(),
     /** The session was at work on it. */
     hadBegun: z.literal(true).optional(),
-    meta: z.object({ channel: text, ts: text, chatId: text, threadTs: text }).optional(),
+    meta: InboundMetaSchema.optional(),
   }),
 )
 /** Never what was said. */

@@ -3,7 +3,6 @@ import type { MarkedToken, Token, Tokens } from 'marked'
 import { readTokens } from '../markdown/tokens.ts'
 
 export interface Dialect {
-  escape(text: string): string
   strong(content: string): string
   emphasis(content: string): string
   strike(content: string): string
@@ -14,6 +13,8 @@ export interface Dialect {
   link(href: string, content: string): string | undefined
   quote(content: string): string
 }
+
+export const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 
 /** Throws only what the lexer throws. */
 export function convertMarkdown(markdown: string, dialect: Dialect): string {
@@ -34,9 +35,9 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
   const inner = () => renderTokens((token as Tokens.Generic).tokens, dialect)
   switch (token.type) {
     case 'text':
-      return token.tokens ? inner() : dialect.escape(token.text)
+      return token.tokens ? inner() : escapeText(token.text)
     case 'escape':
-      return dialect.escape(token.text)
+      return escapeText(token.text)
     case 'strong':
       return dialect.strong(inner())
     case 'em':
@@ -51,7 +52,7 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
     case 'link':
       return dialect.link(token.href, inner()) ?? inner()
     case 'image':
-      return dialect.escape(token.text || token.title || '')
+      return escapeText(token.text || token.title || '')
     case 'paragraph':
       return `${inner()}\n\n`
     case 'heading':
@@ -67,11 +68,11 @@ function renderToken(token: MarkedToken, dialect: Dialect): string {
       return '\n———\n\n'
     case 'table':
       return `${[token.header, ...token.rows]
-        .map((row) => row.map(({ text }) => dialect.escape(text)).join(' | '))
+        .map((row) => row.map(({ text }) => escapeText(text)).join(' | '))
         .join('\n')}\n`
     default: {
       const { tokens, text } = token as Tokens.Generic
-      return tokens ? inner() : dialect.escape(typeof text === 'string' ? text : '')
+      return tokens ? inner() : escapeText(typeof text === 'string' ? text : '')
     }
   }
 }

@@ -1,17 +1,14 @@
-import { convertMarkdown, type Dialect } from './markdown.ts'
+import { convertMarkdown, escapeText, type Dialect } from './markdown.ts'
 import { decodeEntities } from './rendering.ts'
 
 const LINK = /^(https?|mailto|slack):/i
 
-const escapeSpecial = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
-
 const slack: Dialect = {
-  escape: escapeSpecial,
   strong: (content) => `*${content}*`,
   emphasis: (content) => `_${content}_`,
   strike: (content) => `~${content}~`,
-  code: (text) => `\`${escapeSpecial(text)}\``,
-  codeBlock: (text) => `\`\`\`\n${escapeSpecial(text)}\n\`\`\``,
+  code: (text) => `\`${escapeText(text)}\``,
+  codeBlock: (text) => `\`\`\`\n${escapeText(text)}\n\`\`\``,
   link: (href, content) => (LINK.test(href) ? `<${href}|${content.replace(/[|>]/g, ' ')}>` : undefined),
   quote: quoteLines,
 }
@@ -29,7 +26,7 @@ export function markdownToSlackMrkdwn(markdown: string): string {
     return convertMarkdown(markdown, slack)
   } catch (error) {
     console.warn('markdownToSlackMrkdwn: lexer/render failed, falling back to plain text', error)
-    return escapeSpecial(markdown)
+    return escapeText(markdown)
   }
 }
 

@@ -1,12 +1,10 @@
-import { convertMarkdown, type Dialect } from './markdown.ts'
+import { convertMarkdown, escapeText, type Dialect } from './markdown.ts'
 
 const LINK = /^(https?|tg|mailto):/i
 
-const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;')
 
 const telegram: Dialect = {
-  escape: escapeText,
   strong: (content) => `<b>${content}</b>`,
   emphasis: (content) => `<i>${content}</i>`,
   strike: (content) => `<s>${content}</s>`,

@@ -4,13 +4,13 @@
  */
 import { z } from 'zod'
 import { channelKinds, type ChannelKind, type HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
+import { InboundMetaSchema } from '../../lib/channels/adapter.ts'
 
 const KEY = 'homeAgent.answering'
 const waitingKey = (kind: ChannelKind) => `homeAgent.waiting.${kind}`
-const text = z.string().optional()
 const InterruptibleSchema = z.object({
   kind: z.enum(channelKinds),
-  meta: z.object({ channel: text, ts: text, chatId: text, threadTs: text }).optional(),
+  meta: InboundMetaSchema.optional(),
   /** Of the conversation. */
   key: z.string(),
   /** The answer before it. */
