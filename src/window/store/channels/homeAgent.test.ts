@@ -174,7 +174,7 @@ test('who gives up at home takes back his own question, not that of another phon
   await hear({ text: 'Is the oven off?', chat_id: 'Anna' }, { text: 'When does it rain?', chat_id: 'Ben' })
   await hear({ text: '/cancel', chat_id: 'Ben' })
   await answer('It is.')
-  expect([said, engine.requests.length]).toEqual([['reply: The answer was stopped.', 'reply: It is.'], 1])
+  expect([said, engine.requests.length]).toEqual([['post: The answer was stopped.', 'reply: It is.'], 1])
 })
 
 test('whoever waits at the phone for the turn of another is told so', async () => {
@@ -265,7 +265,7 @@ test('a token that was withdrawn since its test is told once, and shows until it
 test('what the service could not read is told in the window’s words, and takes nothing else with it', async () => {
   const { hear, said } = await open()
   const coded = { code: 'channel/file-too-large', values: { size: '20 MB' } } as const
-  const told = 'reply: That file is too large: I can read up to 20 MB.'
+  const told = 'post: That file is too large: I can read up to 20 MB.'
   await hear({ text: 'What is it?', refused: 'In English', coded })
   expect(said).toEqual([told])
   await hear({ refused: 'In English', coded, images: [{ mime: 'image/png', data_base64: 'AAAA' }] })

@@ -143,7 +143,7 @@ export function createInbound(options: InboundOptions) {
       const meta = originOf(message)
       if (await router.route(adapter, message, meta)) return
       if (message.refused) {
-        await reply({ adapter, meta }, escapeHtml(say(message.coded, message.refused)))
+        await tell({ adapter, meta }, escapeHtml(say(message.coded, message.refused)))
         // Of several files the others may be what it is about.
         if (!message.images && !message.audio && !message.documents) return
       }
@@ -173,7 +173,7 @@ export function createInbound(options: InboundOptions) {
     if (!inHand || isTheirs(inHand) || index < 0) return false
     queue.splice(index, 1)
     unanswered.answered(adapter.kind)
-    await reply(place, t('ANSWER_STOPPED'))
+    await tell(place, t('ANSWER_STOPPED'))
     return true
   }
 
