@@ -124,7 +124,6 @@ export function createInbound(options: InboundOptions) {
     } finally {
       polling.delete(kind)
     }
-    void drain(adapter)
     // Who has just written may write more.
     if (due.delete(kind) || messages.length > 0) void poll(adapter)
   }
@@ -139,17 +138,16 @@ export function createInbound(options: InboundOptions) {
   /** The service has forgotten the message: whatever fails here concerns only this one. */
   async function sort(adapter: ChannelAdapter, message: HomeAgentInboundMessage): Promise<void> {
     const { kind } = adapter
+    const place = { adapter, meta: originOf(message) }
     try {
-      const meta = originOf(message)
-      if (await router.route(adapter, message, meta)) return
+      if (await router.route(adapter, message, place.meta)) return
       if (message.refused) {
-        await tell({ adapter, meta }, escapeHtml(say(message.coded, message.refused)))
+        await tell(place, escapeHtml(say(message.coded, message.refused)))
         // Of several files the others may be what it is about.
         if (!message.images && !message.audio && !message.documents) return
       }
       // In line it would wait for the very answer that it is to end.
-      if (CANCEL.test(message.text ?? '') && (stopTurn({ adapter, meta }) || (await takeBack({ adapter, meta }))))
-        return
+      if (CANCEL.test(message.text ?? '') && (stopTurn(place) || (await takeBack(place)))) return
     } catch (error) {
       return reportSilently(`homeAgent: a message from ${kind} failed`, error)
     }
@@ -159,7 +157,7 @@ export function createInbound(options: InboundOptions) {
       drop(adapter, queue.shift()!)
     }
     queues.set(kind, [...queue, message])
-    unanswered.add(kind, originOf(message))
+    unanswered.add(kind, place.meta)
   }
 
   /** The last question of somebody whose line waits for the answer of another phone. False: there is none. */
@@ -307,7 +305,6 @@ export function createInbound(options: InboundOptions) {
 
 const isPicture = ({ filename }: RemoteDocument) => PICTURE.test(filename)
 
-function originOf({ channel, ts, chat_id: chatId }: HomeAgentInboundMessage): InboundMeta | undefined {
-  if (!channel && !ts && !chatId) return undefined
-  return { ...(channel && { channel }), ...(ts && { ts }), ...(chatId && { chatId }) }
+function originOf({ channel, ts, chat_id: chatId }: HomeAgentInboundMessage): InboundMeta {
+  return { channel, ts, chatId }
 }
