@@ -10,7 +10,7 @@ import type { Edit } from './exactEdit.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import { imageTypeOf, type ModelImage } from './images.ts'
 import type { FilePlace } from './largeText.ts'
-import { documentType, noText, readableText, type ReadDocumentText } from './readableText.ts'
+import { assertHoldsText, documentType, noText, readableText, type ReadDocumentText } from './readableText.ts'
 import type { TextSearch } from './search.ts'
 
 export interface CommandOptions {
@@ -90,7 +90,10 @@ export function createFileTools(
     plain(
       runtime.createWriteToolDefinition(cwd, {
         operations: {
-          writeFile: (path, text) => workspace.write(path, text, 'write'),
+          async writeFile(path, text) {
+            assertHoldsText(path)
+            await workspace.write(path, text, 'write')
+          },
           mkdir: workspace.makeFolder,
         },
       }),
@@ -181,6 +184,7 @@ async function editFile(
 ): Promise<AgentToolResult> {
   const file = resolveToolPath(path, workspace.cwd)
   return runtime.withFileMutationQueue(file, async () => {
+    assertHoldsText(file)
     await workspace.assertEditable(file)
     const place = workspace.placeOf(file)
     const { bytes, ...changes } = await heavy.run(

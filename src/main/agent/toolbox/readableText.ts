@@ -33,3 +33,14 @@ export function documentType(path: string) {
 function nameOf(path: string): string {
   return posix.basename(path.replaceAll('\\', '/'))
 }
+
+export const isNeverPlain = (name: string) => NEVER_PLAIN.test(name)
+const NEVER_PLAIN = /\.(pdf|docx?|xlsx?|pptx?|od[tsp]|png|jpe?g|gif|webp|zip)$/i
+
+/** A model that has read a letter's text likes to write it back, and all else that is in the document would be lost. */
+export function assertHoldsText(path: string) {
+  if (!isNeverPlain(path)) return
+  throw new Error(
+    `Nothing was changed: ${nameOf(path)} holds more than text, and text written there would destroy it. Write a new file beside it, such as a .md or .html, and tell the user.`,
+  )
+}

@@ -142,6 +142,17 @@ test('files come and go in the real folder, byte for byte', async () => {
   expect(await told(use('bash', { command: 'python3 a.py' }))).toContain('python3: command not found\n')
 })
 
+test.each([
+  ['write', { content: 'Dear Ann' }],
+  ['edit', { edits: [{ oldText: 'PK', newText: 'Dear Ann' }] }],
+])('a document that holds more than text is not overwritten with text: %s', async (tool, input) => {
+  const letter = join(workspace, 'Letter.docx')
+  writeFileSync(letter, 'PK')
+  const { use } = await tools()
+  await expect(use(tool, { path: 'Letter.docx', ...input })).rejects.toThrow('Letter.docx holds more than text')
+  expect(readFileSync(letter, 'utf8')).toBe('PK')
+})
+
 test('documents and letters of older encodings are read as text, and of other files no bytes', async () => {
   const { use } = await tools()
   const read = async (path: string, bytes: Buffer) => {
