@@ -141,7 +141,8 @@ function readFolder(folder: string) {
 /** None for what can't be read. */
 function* readableLines(file: string): Generator<string[]> {
   try {
-    yield* linesOf(file)
+    // The end of a line on Windows is none of its letters: `;$` would find nothing there.
+    for (const lines of linesOf(file)) yield lines.map((line) => (line.endsWith('\r') ? line.slice(0, -1) : line))
   } catch {
     // Others may hold it.
   }

@@ -252,7 +252,9 @@ test('a search tells where, in files of any depth', async () => {
   writeFileSync(join(workspace, 'picture.bin'), Buffer.from([0, 1, 2, ...Buffer.from('answer')]))
   writeFileSync(join(workspace, 'latin.csv'), Buffer.from('Müller;Hauptstraße 5\n', 'latin1'))
   writeFileSync(join(workspace, 'wide.csv'), Buffer.from('\ufeffMüller;Hauptstraße 5\n', 'utf16le'))
+  writeFileSync(join(workspace, 'windows.csv'), 'bolt;\r\nnut;3\r\n')
   const { use } = await tools()
+  expect(await use('grep', { pattern: ';$' })).toBe('windows.csv:1:bolt;')
   expect((await use('grep', { pattern: 'Müller' })).split('\n').sort()).toEqual([
     'latin.csv:1:Müller;Hauptstraße 5',
     'wide.csv:1:Müller;Hauptstraße 5',
