@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { createReadStream, writeFileSync } from 'node:fs'
+import { createReadStream, existsSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -103,3 +103,13 @@ test('what a command leaves in the background neither holds it up nor costs its 
   expect(ended).toEqual({ exitCode: 7, timedOut: false })
   expect(output).toMatch(/\n5000\n$/)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'what stays in the background, such as a server, can go on writing',
+  async () => {
+    const folder = temporaryFolder()
+    await run(`cd ${folder}; (until [ -e go ]; do sleep 0.01; done; echo asked && touch answered) &`)
+    writeFileSync(join(folder, 'go'), '')
+    await expect.poll(() => existsSync(join(folder, 'answered'))).toBe(true)
+  },
+)

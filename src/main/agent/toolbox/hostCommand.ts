@@ -6,6 +6,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
+import type { Socket } from 'node:net'
 import { constants } from 'node:os'
 import { finished } from 'node:stream/promises'
 import { setImmediate as readOn, setTimeout as delay } from 'node:timers/promises'
@@ -70,7 +71,9 @@ export async function runHostCommand(
   } finally {
     clearTimeout(limit)
     signal?.removeEventListener('abort', end)
-    for (const pipe of child.stdio) pipe?.destroy()
+    child.stdio[3]?.destroy()
+    // What stays in the background may go on writing: without a reader, such as a server's log, it would fail.
+    for (const output of [child.stdout, child.stderr]) (output?.off('data', onData).resume() as Socket | null)?.unref()
     job?.release()
   }
 }
