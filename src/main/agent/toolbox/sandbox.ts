@@ -4,7 +4,7 @@
  * else there is memory, and gone with the session. All of it lives on a thread of its own, so that no command holds up
  * the application.
  */
-import { realpath, stat } from 'node:fs/promises'
+import { readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import type { IFileSystem } from 'just-bash'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
@@ -13,6 +13,7 @@ import { replaceContent } from '../../kernel/files/replaceContent.ts'
 import { assertNameFitsSystem } from '../../kernel/files/windowsNames.ts'
 import type { ShellEmulator } from '../runtime/loadRuntime.ts'
 import type { AgentSkill } from '../tools/skills.ts'
+import { textOfBytes } from './bytesAsText.ts'
 import { endOfOutput, shortened } from './commandOutput.ts'
 import type { CommandResult, Workspace } from './fileTools.ts'
 import { fitsMemory } from './fitsMemory.ts'
@@ -20,6 +21,7 @@ import { globToRegExp } from './globs.ts'
 import type { HeavyWork } from './heavyWork.ts'
 import type { FilePlace } from './largeText.ts'
 import { assertWritableFile, notRegular, reportingHostDenials, staysInside } from './refusals.ts'
+import { teachDialect } from './shellDialect.ts'
 
 const SANDBOX_WORKDIR = '/workspace'
 export const SANDBOX_SKILLS_DIR = '/skills'
@@ -48,8 +50,10 @@ const LARGEST_FILE = 512 * 1024 * 1024
 /** What commands take of the memory, in sizes of the file that they read. */
 const MEMORY_TAKEN = 5
 /** A command that does more is a loop without an end. */
-const MOST_COMMANDS = 100_000
+const MOST_COMMANDS = 200_000
 const GRACE_MS = 500
+const ENDED =
+  'This shell lacks that. What stands before it was run, though its output is missing here. So that nothing is lost, the rest of the command was not run: do that in another way.'
 /** The emulator's advice for `python3` and others is for whoever builds it in. */
 const NOT_THERE = /command not available in browser environments\..*/g
 
@@ -134,16 +138,14 @@ function toSandboxPath(path: string): string {
 }
 
 /** The thread's side: the file system and the shell. */
-export function createSandboxFiles(
-  { MountableFs, ReadWriteFs, InMemoryFs, Bash }: ShellEmulator,
-  { workspaceDir, skills, unfinishedNotes }: SandboxOptions,
-) {
+export function createSandboxFiles(emulator: ShellEmulator, { workspaceDir, skills, unfinishedNotes }: SandboxOptions) {
+  const { MountableFs, ReadWriteFs, InMemoryFs, Bash } = emulator
   /** Told by the command that meets it: the emulator's own words are that there is no such file. */
   const tooLarge = new Set<string>()
 
   /** The folder on the disk. What waits for a pipe that nobody writes to holds one of the few threads for files, for good. */
   class WorkspaceFs extends ReadWriteFs {
-    override readFile = this.#ifFile(super.readFile, MEMORY_TAKEN)
+    override readFile = this.#ifFile(this.#readText, MEMORY_TAKEN)
     override readFileBytes = this.#ifFile(super.readFileBytes, MEMORY_TAKEN)
     override readFileBuffer = this.#ifFile(super.readFileBuffer, MEMORY_TAKEN)
     override writeFile = this.#ifFile(this.#replace)
@@ -164,12 +166,24 @@ export function createSandboxFiles(
       await super.mv(from, to)
     }
 
+    /** The emulator deletes no folder but with all that is in it, so not even an empty one by `rmdir`. */
+    override async rm(path: string, options?: Parameters<IFileSystem['rm']>[1]) {
+      const isEmpty = (await this.lstat(path)).isDirectory && (await this.readdir(path)).length === 0
+      await super.rm(path, isEmpty ? { ...options, recursive: true } : options)
+    }
+
     /**
      * Several of the emulator's commands follow every link on their way down, and would never come back. One that leads
      * back to a folder above it passes for an empty one: at a failure some of them would leave out all the rest.
      */
     override async readdirWithFileTypes(path: string) {
       return (await leadsBack(workspaceDir, path)) ? [] : super.readdirWithFileTypes(path)
+    }
+
+    /** The emulator would read, and `sed -i` write, a mark in place of each letter that isn't UTF-8. */
+    async #readText(path: string, options?: Parameters<IFileSystem['readFile']>[1]): Promise<string> {
+      if (!isText(options)) return super.readFile(path, options)
+      return textOfBytes(Buffer.from(await super.readFileBuffer(path))).text
     }
 
     /** The emulator would empty the file first, and leave it so when the disk is full. */
@@ -179,7 +193,9 @@ export function createSandboxFiles(
         return super.writeFile(path, content, options)
       }
       const encoding = typeof options === 'string' ? options : options?.encoding
-      const bytes = typeof content === 'string' ? Buffer.from(content, encoding ?? 'utf8') : content
+      const asBefore =
+        typeof content === 'string' && isText(options) ? textOfBytes(await readFile(file)).bytesOf(content) : undefined
+      const bytes = asBefore ?? (typeof content === 'string' ? Buffer.from(content, encoding ?? 'utf8') : content)
       await replaceContent(file, bytes, { keepShared: false, unfinishedNotes }).catch((error) => {
         throw new Error(extractMessage(error).replaceAll(workspaceDir, SANDBOX_WORKDIR), { cause: error })
       })
@@ -199,7 +215,53 @@ export function createSandboxFiles(
       }
     }
   }
-  const files = new MountableFs({
+  class Files extends MountableFs {
+    /** A name that ends in a slash means a folder. Without one the emulator would write each file over the one before. */
+    override resolvePath(base: string, path: string): string {
+      const resolved = super.resolvePath(base, path)
+      return path.endsWith('/') && resolved !== '/' ? `${resolved}/` : resolved
+    }
+
+    override async mv(from: string, to: string) {
+      await this.#assertTarget(from, to)
+      // All else is memory: whoever moved a file there would have deleted it.
+      if (isBelow(from, [SANDBOX_WORKDIR])) assertBelow(to, [SANDBOX_WORKDIR])
+      await super.mv(from, to)
+    }
+
+    override async cp(...[from, to, options]: Parameters<IFileSystem['cp']>) {
+      await this.#assertTarget(from, to)
+      assertBelow(to, WRITABLE)
+      // Of a link alone, what it leads to is copied.
+      await super.cp(options?.recursive ? from : await this.realpath(from), to, options)
+    }
+
+    override async mkdir(...[path, options]: Parameters<IFileSystem['mkdir']>) {
+      assertBelow(path, WRITABLE)
+      await super.mkdir(path, options)
+    }
+
+    override async writeFile(...[path, ...rest]: Parameters<IFileSystem['writeFile']>) {
+      assertBelow(path, WRITABLE)
+      await super.writeFile(path, ...rest)
+    }
+
+    override async appendFile(...[path, ...rest]: Parameters<IFileSystem['appendFile']>) {
+      assertBelow(path, WRITABLE)
+      await super.appendFile(path, ...rest)
+    }
+
+    /** On the disk, the folder has another name. */
+    override async symlink(target: string, path: string) {
+      const isHere = target.startsWith('/') && [target, path].every((one) => isBelow(one, [SANDBOX_WORKDIR]))
+      await super.symlink(isHere ? posix.relative(posix.dirname(path), target) : target, path)
+    }
+
+    async #assertTarget(from: string, to: string) {
+      if (to.endsWith('/') && !(await this.stat(from)).isDirectory) throw new Error(`there is no folder ${to}`)
+    }
+  }
+  const files = new Files({
     mounts: [
       {
         mountPoint: SANDBOX_WORKDIR,
@@ -213,13 +275,6 @@ export function createSandboxFiles(
         ),
       },
     ],
-  })
-  const shell = new Bash({
-    fs: files,
-    cwd: SANDBOX_WORKDIR,
-    env: { HOME, PWD: SANDBOX_WORKDIR },
-    defenseInDepth: false,
-    executionLimits: { maxCommandCount: MOST_COMMANDS },
   })
   let outputs = 0
 
@@ -243,7 +298,8 @@ export function createSandboxFiles(
       case 'write':
         return guarded(call.action, call.path, async () => {
           if (call.action === 'write') await files.mkdir(posix.dirname(call.path), { recursive: true })
-          await files.writeFile(call.path, call.bytes)
+          // New text is written as UTF-8, also where an old table was.
+          await files.writeFile(call.path, typeof call.bytes === 'string' ? Buffer.from(call.bytes) : call.bytes)
         })
       case 'run':
         return run(call, stopped)
@@ -257,9 +313,23 @@ export function createSandboxFiles(
     stopped: AbortSignal,
   ): Promise<CommandResult> {
     const late = AbortSignal.timeout(timeout * 1000)
-    const signal = AbortSignal.any([stopped, late])
+    const lacks = new AbortController()
+    const signal = AbortSignal.any([stopped, late, lacks.signal])
     tooLarge.clear()
-    const { stdout, stderr, exitCode } = await shell.exec(command, { cwd: SANDBOX_WORKDIR, signal })
+    for (const folder of ['/tmp', HOME]) await files.mkdir(folder, { recursive: true })
+    // One for each command: several may run at once, and what one of them lacks ends no other.
+    const shell = new Bash({
+      fs: files,
+      cwd: SANDBOX_WORKDIR,
+      env: { HOME, PWD: SANDBOX_WORKDIR, TZ: Intl.DateTimeFormat().resolvedOptions().timeZone },
+      defenseInDepth: false,
+      executionLimits: { maxCommandCount: MOST_COMMANDS },
+    })
+    teachDialect(emulator, shell, (reason) => lacks.abort(reason))
+    const { stdout, stderr, exitCode } = await shell.exec(command, { signal })
+    if (lacks.signal.aborted) {
+      return { output: `${lacks.signal.reason}\n${ENDED}`, exitCode: 127, timedOut: false }
+    }
     const errors = stderr.replace(NOT_THERE, 'command not found')
     return { output: await shorten([stdout + errors, ...tooLarge].join('\n')), exitCode, timedOut: late.aborted }
   }
@@ -272,6 +342,19 @@ export function createSandboxFiles(
     return shortened(output, `the whole output is in ${file}`)
   }
 }
+
+/** Whoever makes a backup elsewhere would believe that it is there. */
+const WRITABLE = [SANDBOX_WORKDIR, '/tmp', HOME, '/dev']
+const isBelow = (path: string, folders: string[]) =>
+  folders.some((folder) => staysInside(posix.relative(folder, posix.resolve(path))))
+
+function assertBelow(path: string, folders: string[]) {
+  if (isBelow(path, folders)) return
+  throw new Error(`${path} lies outside ${SANDBOX_WORKDIR}: nothing there is kept or reaches the user`)
+}
+
+const isText = (options?: BufferEncoding | { encoding?: BufferEncoding | null }) =>
+  /^utf-?8$/i.test((typeof options === 'string' ? options : options?.encoding) ?? 'utf8')
 
 /** Whether a folder is, by way of links, one of those that its own path names before it. */
 async function leadsBack(root: string, path: string): Promise<boolean> {
