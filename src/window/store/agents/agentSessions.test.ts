@@ -421,23 +421,32 @@ test.each(['sent', 'sent again'])(
   },
 )
 
-test('a prompt right after the start waits for the models, whose disk may be asleep', async () => {
-  const { agent, engine } = await open()
-  const disk = Promise.withResolvers<void>()
-  const known = [...useModels().models]
-  const models = reactive({ models: known.slice(0, 0), whenReady: () => disk.promise })
-  standIn({ models })
-  void agent.generate('Sort')
-  await settled()
-  const before = engine.turns.length
-  models.models = known
-  disk.resolve()
-  await settled()
-  expect([before, engine.turns]).toMatchObject([
-    0,
-    [{ config: { modelConfig: { model: 'own---small---small.gguf' } } }],
-  ])
-})
+test.each<[meanwhile: string, goOn: (window: Awaited<ReturnType<typeof open>>) => void]>([
+  ['stays there', () => {}],
+  ['opens another session', ({ agent }) => agent.newSession()],
+])(
+  'a prompt right after the start waits for the models, whose disk may be asleep, and its user %s',
+  async (_, goOn) => {
+    const window = await open()
+    const { agent, engine } = window
+    const disk = Promise.withResolvers<void>()
+    const known = [...useModels().models]
+    const models = reactive({ models: known.slice(0, 0), whenReady: () => disk.promise })
+    standIn({ models })
+    void agent.generate('Sort')
+    await settled()
+    goOn(window)
+    await settled()
+    const before = engine.turns.length
+    models.models = known
+    disk.resolve()
+    await settled()
+    expect([before, engine.turns]).toMatchObject([
+      0,
+      [{ config: { modelConfig: { model: 'own---small---small.gguf' } } }],
+    ])
+  },
+)
 
 test('a session whose model is gone waits for another one', async () => {
   const { agent, engine, ask } = await open()

@@ -23,7 +23,6 @@ import { t } from '../../../lib/texts.ts'
 import { usesSessionSettings } from '../../chat/settings/perSession.ts'
 import { useErrors } from '../../errors.ts'
 import { useModels } from '../../models/models.ts'
-import { usePresets } from '../../presets.ts'
 import { useAgentTasks } from '../agentTasks.ts'
 import { importAttachments, type WorkspaceAttachment } from '../attachments.ts'
 import type { AgentRuntime } from '../turns/agentRuntime.ts'
@@ -73,7 +72,7 @@ interface SendingDeps {
 
 export function setUpSending({ state, files, settings, turnContexts, runtimes, ...attachments }: SendingDeps) {
   const { sessions, openSessionId, workspaceDir, agentPresetName } = state
-  const { contexts, liveContext, storedContext, responseLocaleOf } = turnContexts
+  const { contexts, liveContext, storedContext, isShown, inferenceOf, responseLocaleOf } = turnContexts
   /** Sends that wait for a game's folder or for attachments, by session. */
   const preparing = shallowReactive(new Map<string, AbortController>())
   /** Titles of sessions that have no record yet. */
@@ -125,8 +124,7 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
   async function awaitModel(id: string, context: TurnContext): Promise<void> {
     if (context.inference.inference.activeModel) return
     await useModels().whenReady()
-    const later = context.stored ? storedContext(id, context.settings) : id === openSessionId.value && liveContext()
-    if (later) context.inference = later.inference
+    context.inference = inferenceOf(id, context)
   }
 
   /** Of a session that was sent; a new one takes what there is. Told where the settings are, and by the prompt bar. */
@@ -261,8 +259,7 @@ export function setUpSending({ state, files, settings, turnContexts, runtimes, .
   async function sendToSession(id: string, prompt: string, options: SendOptions = {}): Promise<SendToSessionResult> {
     const { signal } = options
     const isOpen = id === openSessionId.value && !options.useStoredSettings && !options.settings
-    // The live settings are a chat's when the user has gone on to one.
-    const isLive = isOpen && usePresets().activePreset?.name === agentPresetName.value
+    const isLive = isOpen && isShown(id)
     if (!isLive && !sessions.value[id]) return refuse('no-session', `No agent session ${id}.`)
     const held = refuseHeld(id, signal)
     if (held) return held

@@ -8,6 +8,7 @@ import { t } from '../../../lib/texts.ts'
 import type { StoredSessionInference } from '../../chat/settings/perSession.ts'
 import { useTextInference } from '../../chat/textInference.ts'
 import { useI18N } from '../../i18n.ts'
+import { usePresets } from '../../presets.ts'
 import { buildTurnConfig } from '../turns/turnConfig.ts'
 import type { SessionSettings } from './settings.ts'
 import type { SessionState } from './state.ts'
@@ -54,6 +55,16 @@ export function setUpTurnContexts(
     }
   }
 
+  /** The live settings are a chat's when the user has gone on to one. */
+  function isShown(id: string): boolean {
+    return id === state.openSessionId.value && usePresets().activePresetName === agentPresetName.value
+  }
+
+  /** What the session would run on now. */
+  function inferenceOf(id: string, { stored, presetName, settings: own = {} }: TurnContext): StoredSessionInference {
+    return isShown(id) && !stored ? chat.liveSessionInference() : chat.inferenceForSettings(presetName, own)
+  }
+
   function storedContext(id: string, given?: AgentSessionSettings): TurnContext | undefined {
     const record = sessions.value[id]
     if (!record) return undefined
@@ -96,5 +107,14 @@ export function setUpTurnContexts(
     if (context) contexts.set(id, { ...context, quietErrors: true })
   }
 
-  return { contexts, liveContext, storedContext, responseLocaleOf, turnConfigOf, quietSessionErrors }
+  return {
+    contexts,
+    liveContext,
+    storedContext,
+    isShown,
+    inferenceOf,
+    responseLocaleOf,
+    turnConfigOf,
+    quietSessionErrors,
+  }
 }
