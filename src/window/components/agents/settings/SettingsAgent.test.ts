@@ -238,6 +238,16 @@ test('an agent that waits for its models isn’t saved over the one that is open
   download.resolve({ success: true })
   await settled()
   expect([...engine.tasks.values()].map(({ name }) => name)).toEqual(['Tidy', 'Newsletter'])
+  expect(document.body.textContent).toContain('Could not save the agent.')
+})
+
+test('a name that was typed for one session isn’t the next one’s', async () => {
+  const { agent, panel } = await open()
+  const field = panel.find<HTMLInputElement>('input[placeholder="Untitled agent"]')
+  await field.setValue('Tidy')
+  agent.newSession()
+  await settled()
+  expect(field.element.value).toBe('')
 })
 
 test('one saved agent at a time asks for a name or whether it may go', async () => {
