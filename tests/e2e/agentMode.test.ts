@@ -82,7 +82,11 @@ test('a set-up is saved as an agent, which works off its steps', async () => {
 
 test('a schedule fires while the user chats', async () => {
   await page.getByRole('button', { name: 'Schedule “Writer”' }).click()
-  await page.getByRole('spinbutton', { name: 'Interval' }).fill('5')
+  const interval = page.getByRole('spinbutton', { name: 'Interval' })
+  await interval.fill('5')
+  // Whoever scrolls on over the field means the page.
+  await interval.hover()
+  await page.mouse.wheel(0, 100)
   await page.getByRole('button', { name: /^Interval unit/ }).click()
   await page.getByRole('menuitemradio', { name: 'minutes' }).click()
   await button('Save schedule').click()
