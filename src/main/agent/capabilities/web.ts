@@ -10,6 +10,8 @@ export interface WebCapabilityDeps extends Pick<WebBrowser, 'search' | 'navigate
 
 const SEARCH = 'web_search'
 const FETCH = 'web_fetch'
+const ABOUT_FETCH =
+  'Open a public web page and return its readable text and links. A text that ends with "…" goes on: an address with #section reads from that section.'
 const MOST_LINKS = 40
 
 const HOW_TO_SEARCH = `Search with \`${SEARCH}\` and a short query. It answers titles, addresses and snippets. When you know an address already, skip this.`
@@ -36,7 +38,7 @@ export function createWebCapability({ search, navigate, canSearch }: WebCapabili
     run: async ({ query, maxResults }: { query: string; maxResults?: number }, signal) =>
       formatSearchResults(await search(query, maxResults, signal)),
   })
-  const fetchTool = tool(FETCH, 'Open a public web page and return its readable text and links.', {
+  const fetchTool = tool(FETCH, ABOUT_FETCH, {
     required: ['url'],
     properties: { url: { type: 'string', description: 'Full http(s) URL of the page to read.' } },
     run: async ({ url }: { url: string }, signal) => formatPage(await navigate(url, signal)),
