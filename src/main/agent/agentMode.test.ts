@@ -219,10 +219,13 @@ test('a turn is stopped while a capability never gets ready', async () => {
   await world.shutdownAgentMode()
 })
 
-test('the tools of a server that starts late are there with the next prompt', async () => {
-  let isDown = true
+test.each([
+  ['starts late', true],
+  ['has started for chats, and only later for the agent', false],
+])('the tools of a server that %s are there with the next prompt', async (_, isDownForAll) => {
+  let isDown = isDownForAll
   const late = tool('late', async () => textResult('here'))
-  const buildTools = vi.fn(() => (isDown ? [] : [late]))
+  const buildTools = vi.fn((): AgentTool[] | undefined => [late]).mockReturnValueOnce(undefined)
   const world = createAgentWorld({
     server: () => server.baseUrl,
     builtIn: [byName([], { buildTools, isDown: () => isDown })],

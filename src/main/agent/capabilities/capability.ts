@@ -58,8 +58,8 @@ export interface AgentCapability {
   /** Skills that depend on the session. */
   buildSkills?(host: CapabilityHost): SkillSource[] | Promise<SkillSource[]>
   commands?: CapabilityCommand[]
-  /** `signal`: the turn that builds the session has ended. */
-  buildTools?(host: CapabilityHost, signal?: AbortSignal): AgentTool[] | Promise<AgentTool[]>
+  /** Nothing when their server didn't start. `signal`: the turn that builds the session has ended. */
+  buildTools?(host: CapabilityHost, signal?: AbortSignal): AgentTool[] | undefined | Promise<AgentTool[] | undefined>
   /** Hooks and slash commands; called when the session's extensions load. */
   extend?(api: ExtensionAPI, host: CapabilityHost): void
   /** Its tools come from a server that doesn't run. */

@@ -26,7 +26,7 @@ const answerOf = async (answer: unknown) => (await toolOf(async () => answer)).e
 test('the user sees a server start, and hears that the agent has to do without it', async () => {
   vi.clearAllMocks()
   const getMcpServerTools = () => Promise.reject(new Error('No calendar'))
-  expect(await createMcpCapability({ ...deps, getMcpServerTools })('eyes').buildTools?.(host)).toEqual([])
+  expect(await createMcpCapability({ ...deps, getMcpServerTools })('eyes').buildTools?.(host)).toBeUndefined()
   expect(deps.emitActivity.mock.calls.map(([action, { label }]) => [action, label])).toEqual([
     ['begin', 'Starting Eyes…'],
     ['end', 'Starting Eyes…'],

@@ -46,7 +46,7 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
     serverId: string,
     { sessionId, workspaceDir }: CapabilityHost,
     signal?: AbortSignal,
-  ): Promise<AgentTool[]> {
+  ): Promise<AgentTool[] | undefined> {
     const server = nameOf(serverId)
     try {
       const start = () => deps.getMcpServerTools(serverId, { signal, folder: workspaceDir })
@@ -66,7 +66,7 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
           ...told('mcp/missing', { server, reason: codedTextOf(error) ?? reason }),
         })
       }
-      return []
+      return undefined
     }
   }
 

@@ -110,9 +110,10 @@ export function createCapabilityRegistry({ builtIn, mcpCapability, log }: Capabi
     }
     try {
       const building = Promise.resolve(capability.buildTools?.(host, signal))
-      const tools = (await abortable(building, signal, 'The turn has ended.')) ?? []
+      const tools = await abortable(building, signal, 'The turn has ended.')
       const skills = [...(capability.skills ?? []), ...((await capability.buildSkills?.(host)) ?? [])]
-      return { capability, tools, skills, wasDown: capability.isDown?.() ?? false }
+      const wasDown = capability.isDown !== undefined && tools === undefined
+      return { capability, tools: tools ?? [], skills, wasDown }
     } catch (error) {
       log.warn(`capability '${id}' failed to build: ${extractMessage(error)}`, SOURCE)
       return undefined
