@@ -239,6 +239,21 @@ test.each([
   await world.shutdownAgentMode()
 })
 
+test('others go first while a command runs for long, and the agent goes on after them', async () => {
+  const world: ReturnType<typeof createAgentWorld> = createAgentWorld({
+    server: () => server.baseUrl,
+    withoutModel(session, work) {
+      world.orchestrator.yieldPlaceOf(session)
+      return work()
+    },
+  })
+  const told = await world.run(answers(call('bash', { command: 'echo built' }), '!say Done.'))
+  expect(told).toMatchObject({ text: 'Done.', results: [expect.stringContaining('built')] })
+  const story = world.events.flatMap((event) => (event.type === 'queue-event' ? [event.action] : []))
+  expect(story).toEqual(['enqueued', 'started', 'yielded', 'reclaimed', 'finished'])
+  await world.shutdownAgentMode()
+})
+
 test('a turn is stopped while the session before it has still much to remember', async () => {
   const remember = vi.fn(() => new Promise<void>(() => {}))
   const slow = byName([], { extend: (api) => api.on('session_shutdown', remember) })

@@ -92,8 +92,10 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
   const workerEntry = isPackaged()
     ? join(builtFiles, 'agentWorker.js')
     : join(import.meta.dirname, 'toolbox', 'worker.ts')
+  const { withoutModel } = deps.orchestrator
   const agentMode = createAgentMode({
     queue: deps.orchestrator,
+    withoutModel,
     readiness: chat,
     createModelFetch: chat.createPlainModelFetch,
     modelLimits: chat.modelLimits,
@@ -131,7 +133,7 @@ export function createAgents({ events, userData, retrieval, chat, artifact, user
       inSpareTime: createSpareTime({ queue: deps.orchestrator, onKernelEvent: events.onKernelEvent }),
       log,
     }),
-    mcpCapability: createMcpCapability({ ...deps.mcp, ...events, log }),
+    mcpCapability: createMcpCapability({ ...deps.mcp, ...events, withoutModel, log }),
     events,
     async missingChatModels(request) {
       const answer = await deps.questions.ask('artifact:request', request)

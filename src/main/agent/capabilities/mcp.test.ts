@@ -12,6 +12,7 @@ const deps = {
   listMcpServers: () => [{ id: 'eyes', name: 'Eyes' }],
   emitActivity: vi.fn(),
   emitFailure: vi.fn(),
+  withoutModel: <Result>(_session: string, work: () => Promise<Result>) => work(),
   log,
 }
 

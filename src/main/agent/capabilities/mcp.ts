@@ -10,6 +10,7 @@ import { codedTextOf, labelled, told } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { Mcp } from '../../adapters/mcp/mcp.ts'
 import type { EventBus } from '../../kernel/events/eventBus.ts'
+import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import type { Log } from '../../observability/log.ts'
 import { failedResult, jsonResult, textResult, type AgentTool, type AgentToolResult } from '../tools/agentTool.ts'
 import type { SkillSource } from '../tools/skills.ts'
@@ -30,7 +31,8 @@ interface McpCapabilityDeps
   extends
     ShownWorkDeps,
     Pick<Mcp, 'getMcpServerTools' | 'getMcpServerStatus' | 'listMcpServers' | 'instructionsOf'>,
-    Pick<EventBus, 'emitFailure'> {
+    Pick<EventBus, 'emitFailure'>,
+    Pick<Orchestrator, 'withoutModel'> {
   log: Log
 }
 
@@ -54,7 +56,10 @@ export function createMcpCapability(deps: McpCapabilityDeps) {
       const starting = labelled('doing/start-server', { server })
       const tools = await (isRunning(serverId) ? start() : whileShown(deps, sessionId, starting, start))
       log.info(`attached ${tools.length} MCP tool(s) from '${serverId}'`, SOURCE)
-      return tools.map((tool) => toAgentTool(serverId, tool))
+      return tools.map((tool) => {
+        const execute: McpTool['execute'] = (...call) => deps.withoutModel(sessionId, () => tool.execute(...call))
+        return toAgentTool(serverId, { ...tool, execute })
+      })
     } catch (error) {
       const reason = extractMessage(error)
       log.warn(`failed to attach MCP server '${serverId}': ${reason}`, SOURCE)

@@ -17,6 +17,7 @@ import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import type { AgentModeTurnConfig } from '../../../common/types/agent.ts'
 import type { ChatModelConfig, ModelLimits } from '../../../common/types/chat.ts'
 import { pathInside, realPathOf } from '../../kernel/files/folderPaths.ts'
+import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import type { AgentTracing } from '../../observability/tracing/agentRun.ts'
 import { briefly, LOG_SOURCE, type AgentLog } from '../agentLog.ts'
 import type { ActiveSession, AgentState, ModelLine, UsageTotals } from '../agentState.ts'
@@ -43,7 +44,7 @@ import type { SessionPointers } from './pointers.ts'
 import { cutTornLine, keepWhole } from './sessionFile.ts'
 import { buildWorkspaceInstructions } from './workspaceInstructions.ts'
 
-export interface SessionsDeps {
+export interface SessionsDeps extends Pick<Orchestrator, 'withoutModel'> {
   /** For everything that agent mode keeps. A visitor of a Shared Use station has one of their own. */
   dataFolder(): string
   workerEntry: string
@@ -198,7 +199,12 @@ export function createSessions(deps: SessionsDeps, state: AgentState, pointers: 
         settingsManager,
         resourceLoader,
         sessionManager,
-        customTools: access.definitions.map(stoppable),
+        customTools: access.definitions.map((tool) =>
+          stoppable({
+            ...tool,
+            execute: (...given) => deps.withoutModel(sessionId, () => tool.execute(...given)),
+          }),
+        ),
         tools: [
           ...access.definitions.map(({ name }) => name),
           ...extensions.extensions.flatMap((extension) => [...extension.tools.keys()]),

@@ -60,6 +60,7 @@ export function createAgentWorld({ server, appData = temporaryFolder(), ...overr
     builtIn: [],
     mcpCapability: (serverId) => ({ id: `mcp:${serverId}`, label: serverId, summary: serverId }),
     queue: orchestrator,
+    withoutModel: orchestrator.withoutModel,
     events: eventBus,
     readiness: { makeTurnReady: async () => {} },
     missingChatModels: async () => [],
