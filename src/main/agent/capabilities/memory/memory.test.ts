@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { dummyImage, mediaRequest } from '../../../../../tests/fakes/comfyui/requests.ts'
 import { startLlamaServer, type RunningLlamaServer } from '../../../../../tests/fakes/llama-server/start.ts'
 import { temporaryFolder } from '../../../../../tests/fakes/tree.ts'
 import { ENGLISH } from '../../../../common/lib/codedTexts.ts'
@@ -220,6 +221,18 @@ test('on a slow computer nobody waits for it, and it is done later', async () =>
   isSlow = false
   await world.run('Go on', { capabilities })
   await expect.poll(() => generalNotes(world)).toBe('- It is slow.\n')
+  await world.shutdownAgentMode()
+})
+
+test('a picture for a provider’s chat, which stands in no line, doesn’t wait for it', async () => {
+  const createModelFetch: AgentModeDeps['createModelFetch'] = () => (request) =>
+    request.body.includes('You keep the memory')
+      ? never(request.signal)
+      : fetch(`${server.baseUrl}/v1/chat/completions`, request)
+  const world = open(undefined, { createModelFetch })
+  for (let turn = 0; turn < 10; turn += 1) await world.run('Go on', { capabilities })
+  await expect.poll(world.orchestrator.turnQueueHolder).toContain('agent-memory')
+  await world.orchestrator.submitArtifactRun(mediaRequest('picture', dummyImage), { queue: 'queue' })
   await world.shutdownAgentMode()
 })
 
