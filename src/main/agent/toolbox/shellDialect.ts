@@ -48,8 +48,13 @@ export function teachDialect(emulator: ShellEmulator, shell: Bash, end: (reason:
   shell.registerTransformPlugin({
     name: 'dialect',
     transform({ ast }) {
-      if (hidesVariables(ast)) {
-        throw new Error('Nothing was run: $(…) within $((…)) sees no variables here. Put its result into one before.')
+      for (const node of nodesIn(ast)) {
+        // The emulator would count on with 0.
+        if (node.type === 'ArithCommandSubst' && String(node.command).includes('$')) {
+          throw new Error('Nothing was run: $(…) within $((…)) sees no variables here. Put its result into one before.')
+        }
+        // In `case` the emulator would look for the sign itself.
+        if (node.type === 'Glob') node.pattern = String(node.pattern).replaceAll('[!', '[^')
       }
       const commands = commandsIn(ast)
       for (const command of commands) if (command.type === 'FunctionDef') known.add(command.name)
@@ -169,19 +174,15 @@ function doesChangeFiles(command: CommandNode): boolean {
   return writes || edits || words.some((word) => CHANGES_FILES.includes(word))
 }
 
-function commandsIn(node: unknown): CommandNode[] {
-  if (Array.isArray(node)) return node.flatMap(commandsIn)
-  if (!isRecord(node)) return []
-  const isCommand = ['SimpleCommand', 'For', 'FunctionDef'].includes(String(node.type))
-  return [...(isCommand ? [node as unknown as CommandNode] : []), ...Object.values(node).flatMap(commandsIn)]
+function nodesIn(node: unknown): Record<string, unknown>[] {
+  if (Array.isArray(node)) return node.flatMap(nodesIn)
+  return isRecord(node) ? [node, ...Object.values(node).flatMap(nodesIn)] : []
 }
 
-/** The emulator would count on with 0. */
-function hidesVariables(node: unknown): boolean {
-  if (Array.isArray(node)) return node.some(hidesVariables)
-  if (!isRecord(node)) return false
-  const isHiding = node.type === 'ArithCommandSubst' && String(node.command).includes('$')
-  return isHiding || Object.values(node).some(hidesVariables)
+function commandsIn(node: unknown): CommandNode[] {
+  const isCommand = ({ type }: Record<string, unknown>) =>
+    ['SimpleCommand', 'For', 'FunctionDef'].includes(String(type))
+  return nodesIn(node).filter(isCommand) as unknown[] as CommandNode[]
 }
 
 /** None for a word that depends on variables. */

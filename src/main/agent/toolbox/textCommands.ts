@@ -1,0 +1,101 @@
+/** `awk`, `grep` and `sed` of the emulated shell, whose expressions mean something else than those that models write. */
+import { posix } from 'node:path'
+import { at, refuse, type Command } from './emulatedCommand.ts'
+import { ADDRESS, SUBSTITUTE } from './lackingForms.ts'
+
+/** Also those of other languages: to the emulator, "Müller" isn't made of letters only. */
+const LETTER = 'A-Za-zÀ-ÖØ-öø-ӿ'
+const CLASSES = /(?<!\[[^\]]*)\\w|\\[^w]|\[:(?:alpha|alnum|lower|upper):\]/gs
+const asClass = (sign: string) =>
+  ({
+    '\\<': '\\b',
+    '\\>': '\\b',
+    '\\w': `[${LETTER}0-9_]`,
+    '[:alpha:]': LETTER,
+    '[:alnum:]': `${LETTER}0-9`,
+    '[:lower:]': 'a-zß-öø-ÿ',
+    '[:upper:]': 'A-ZÀ-ÖØ-Þ',
+  })[sign] ?? sign
+
+/** One sign that the emulator would take for an expression: `.` for any letter. */
+const AWK_SEPARATOR = /\bFS\s*=\s*"([.|+*?$(){}])"/g
+/** Where nothing is found, the emulator would write the line anew all the same, with other separators. */
+const AWK_FIELD_CHANGE = /\bg?sub\((\/(?:\\.|[^/\\])+\/),\s*(?:"(?:\\.|[^"\\])*"|[^",()]+),\s*(\$\w+)\)/g
+/** Also texts and expressions, which may hold the word. */
+const AWK_LENGTH = /"(?:\\.|[^"\\])*"|(?<=(?:^|[({,;!~&|])\s*)\/(?:\\.|[^/\\\n])+\/|\blength\b(?!\s*\()/gm
+/** A name that is put together, of which the emulator takes the first part only: `print > $1 ".txt"`. */
+const AWK_OUTPUT =
+  /(\bprintf?\b(?:"(?:\\.|[^"\\])*"|\((?:[^()]|\([^()]*\))*\)|[^"();}\n>|])*>>?)\s*((?:"(?:\\.|[^"\\])*"|[^";}\n|])+)/g
+
+export const awk: Command = async (args, run) => {
+  const i = args.findIndex((arg, place) => !arg.startsWith('-') && !/^-[Fv]$/.test(args[place - 1] ?? ''))
+  if (i === -1) return run(args)
+  // As AWK_SEPARATOR.
+  const options = args.slice(0, i).map((arg) => arg.replace(/^(-F)?([.|+*?$(){}])$/, '$1[$2]'))
+  const given = options.join('\n').matchAll(/^(?:-v\n?)(O?[FR]S)=(.*)$/gm)
+  const begin = [...given].map(([, name, value]) => `${name}="${value!.replaceAll('"', '\\"')}";`).join('')
+  const program = args[i]!.replaceAll(AWK_LENGTH, (found) => (found === 'length' ? 'length($0)' : found))
+  const whole = (begin ? `BEGIN{${begin}} ${program}` : program)
+    .replaceAll(CLASSES, asClass)
+    .replaceAll(AWK_OUTPUT, '$1 ($2)')
+    .replaceAll(AWK_SEPARATOR, 'FS="[$1]"')
+    .replaceAll(AWK_FIELD_CHANGE, '($2 ~ $1 ? $& : 0)')
+  return run([...options, whole, ...args.slice(i + 1)])
+}
+
+/** The emulator's `grep` takes the names of files for patterns: of `list[1].txt` it would find nothing. */
+const asOneName = (path: string) => path.replaceAll(/[*?[](?=[^/]*$)/g, '[$&]')
+
+export const grep: Command = async (args, run, context) => {
+  const words = args.flatMap((arg, i) => (arg.startsWith('-') || /^-\w*[ABCefm]$/.test(args[i - 1] ?? '') ? [] : i))
+  const places = words.slice(args.some((arg) => /^-\w*[ef]|^--(regexp|file)=/.test(arg)) ? 0 : 1)
+  const given = args.map((arg, i) => (places.includes(i) ? asOneName(arg) : arg.replaceAll(CLASSES, asClass)))
+  const isWhole = given.some((arg) => /^-\w*w|^--word|\\b/.test(arg))
+  if (isWhole && given.some((arg, i) => !places.includes(i) && /[^\0-\x7f]/.test(arg))) {
+    return refuse('grep: whole words with other letters than a to z are not supported here')
+  }
+  if (!args.some((arg) => /^-\w*[rR]|^--recursive$/.test(arg))) return run(given)
+  // Without a folder the emulator finds nothing, and never what is hidden, such as `.env`.
+  const hidden: string[] = []
+  for (const place of places.length > 0 ? places.map((i) => args[i]!) : ['.']) {
+    const names = await context.fs.readdir(at(place, context)).catch(() => [])
+    hidden.push(...names.filter((name) => /^\.(?!git$)/.test(name)).map((name) => posix.join(place, name)))
+  }
+  return run([...given, ...(places.length > 0 ? [] : ['.']), ...hidden.map(asOneName)])
+}
+
+/** Text in the line of `a\`, `i\` or `c\`, which the emulator would write with the backslash. */
+const SED_TEXT = new RegExp(String.raw`^((?:${ADDRESS},?)*!?\s*[aic])\\(?=[^\s\\])`, 'gm')
+/** The emulator would end it at its first line already. */
+const SED_RANGE = /(\/(?:\\.|[^/\\])+\/),\s*(\/(?:\\.|[^/\\])+\/)/g
+/** What comes before the new text, and this. */
+const SED_REPLACEMENT = new RegExp(String.raw`(${SUBSTITUTE})((?:\\.|(?!\k<mark>).)*)(?=\k<mark>)`, 'g')
+/** The emulator would make `C:Users` of `C:\\Users`. */
+const keepBackslashes = (_all: string, before: string, _mark: string, text: string) =>
+  before + text.replaceAll(/\\./gs, (pair) => (pair === '\\\\' ? pair + pair : pair))
+
+export const sed: Command = async (args, run, context) => {
+  for (const [i, script] of args.entries()) {
+    for (const [, from, to] of script.matchAll(SED_RANGE)) {
+      const options = args.filter((arg) => /^-[Er]$/.test(arg))
+      const files = args.slice(i + 1).filter((arg) => !arg.startsWith('-'))
+      const { stdout } = await run([...options, '-n', `${from}{${to}p}`, ...files])
+      if (stdout) return refuse(`sed: a range whose first line matches ${to}, too, is not supported here: use awk`)
+    }
+  }
+  const suffix = args.map((arg) => /^(?:-i|--in-place=)(.+)/.exec(arg)?.[1]).find(Boolean)
+  for (const file of suffix ? args.map((arg) => at(arg, context)) : []) {
+    if (await context.fs.exists(file)) await context.fs.cp(file, file + suffix)
+  }
+  return run(
+    args.map((arg) =>
+      /^(-i|--in-place=)/.test(arg)
+        ? '-i'
+        : arg
+            .replaceAll(SED_TEXT, '$1 ')
+            .replaceAll(CLASSES, asClass)
+            .replaceAll(/\\x2([27])/g, (_all, code) => (code === '2' ? '"' : "'"))
+            .replaceAll(SED_REPLACEMENT, keepBackslashes),
+    ),
+  )
+}
