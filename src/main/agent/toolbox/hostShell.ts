@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, mkdirSync, rmSync } from 'node:fs'
 import { access, lstat, mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { dirname, join, resolve, sep } from 'node:path'
 import { succeeds } from '../../../common/lib/succeeds.ts'
 import { isSamePath, pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
@@ -45,18 +45,16 @@ export function createHostWorkspace(
     return join(outputFolder.path, `output-${(outputs += 1)}.txt`)
   }
 
-  function assertInside(path: string, action: string): string {
-    const below = relative(workspaceDir, resolve(path))
-    if (below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === resolve(path))
-      return below.replaceAll(sep, '/')
-    throw outside(path, action)
-  }
-
   function placeOf(path = workspaceDir): FilePlace {
     const place = resolve(workspaceDir, path)
-    const below = relative(workspaceDir, place)
-    const isInside = below.split(sep)[0] !== '..' && resolve(workspaceDir, below) === place
-    return isInside ? { root: workspaceDir, path: below.replaceAll(sep, '/') } : { root: place, path: '' }
+    const below = isSamePath(workspaceDir, place) ? '' : pathInside(workspaceDir, place)
+    return below === undefined ? { root: place, path: '' } : { root: workspaceDir, path: below.replaceAll(sep, '/') }
+  }
+
+  function assertInside(path: string, action: string): string {
+    const { root, path: below } = placeOf(path)
+    if (root !== workspaceDir) throw outside(path, action)
+    return below
   }
 
   /** The folder may hold links that somebody else has put there. */
