@@ -103,7 +103,7 @@ function extendSession(api: ExtensionAPI, host: CapabilityHost, { log, live, rea
     const last = messages.at(-1)
     if (last?.role !== 'assistant' || last.stopReason !== 'stop') return
     // The turn doesn't wait for it.
-    void readNext({ host, model, signal: end.signal }, (name) => live.get(name) ?? SETTINGS.flushMinTurns)
+    void readNext({ host, unread, model, signal: end.signal }, (name) => live.get(name) ?? SETTINGS.flushMinTurns)
   })
   api.on('session_shutdown', async () => {
     end.abort()

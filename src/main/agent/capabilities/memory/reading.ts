@@ -13,7 +13,7 @@ import type { CapabilityHost } from '../capability.ts'
 import { whileShown, type ShownWorkDeps } from '../shownWork.ts'
 import { createMemoryNotes, noteSubjects } from './notes.ts'
 import { createReviewer } from './review.ts'
-import { createUnreadSessions, type UnreadSession } from './unreadSessions.ts'
+import type { UnreadSession, UnreadSessions } from './unreadSessions.ts'
 
 export interface ReadingDeps extends ShownWorkDeps {
   inSpareTime: InSpareTime
@@ -22,6 +22,7 @@ export interface ReadingDeps extends ShownWorkDeps {
 
 interface Reader {
   host: CapabilityHost
+  unread: UnreadSessions
   model: ExtensionContext['model']
   /** The session has ended, and its model with it. */
   signal: AbortSignal
@@ -43,7 +44,7 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
 
   /** Never fails: a memory that isn't written costs nobody the turn. `needed`: so many answers make a session worth it. */
   async function readNext(reader: Reader, needed: (file: string) => number): Promise<void> {
-    const { host, signal } = reader
+    const { host, unread, signal } = reader
     const request = {
       conversationKey: 'agent-memory',
       needsGpu: host.chatModel?.backend !== 'cloud',
@@ -51,9 +52,9 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
     }
     const provider = providerOf(host)
     try {
-      if (!createUnreadSessions(host.agentDir).next(needed, provider)) return
+      if (!unread.next(needed, provider)) return
       await inSpareTime(request, signal, async (wanted) => {
-        const session = createUnreadSessions(host.agentDir).next(needed, provider)
+        const session = unread.next(needed, provider)
         const stop = AbortSignal.any([signal, wanted])
         if (!session || stop.aborted) return
         await whileShown(shown, host.sessionId, labelled('doing/remember'), () => read(session, reader, stop))
@@ -63,15 +64,15 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
     }
   }
 
-  async function read(session: UnreadSession, { host, model }: Reader, stop: AbortSignal) {
+  async function read(session: UnreadSession, { host, model, unread }: Reader, stop: AbortSignal) {
     const runtime = await loadAgentRuntime(host.agentDir)
     const notes = createMemoryNotes(host.agentDir, session.workspaceDir)
     const reviewer = createReviewer(runtime, notes)
     const entries = runtime.SessionManager.open(session.file).getBranch()
-    const unread = entries.slice(entries.findIndex(({ id }) => id === session.lastRead) + 1)
+    const left = entries.slice(entries.findIndex(({ id }) => id === session.lastRead) + 1)
     let said = ''
-    while (said.length < letters && unread.length > 0) {
-      const entry = unread.shift()!
+    while (said.length < letters && left.length > 0) {
+      const entry = left.shift()!
       session.lastRead = entry.id
       if (entry.type === 'message') {
         said += `${runtime.serializeConversation(runtime.convertToLlm([entry.message]))}\n\n`
@@ -90,8 +91,8 @@ export function createReading({ inSpareTime, log, ...shown }: ReadingDeps) {
       // What a model can't make notes of now, it can't the next time either.
       log.warn(`memory review failed: ${extractMessage(error)}`, SOURCE)
     }
-    const answers = unread.filter((entry) => entry.type === 'message' && entry.message.role === 'assistant').length
-    if (isWanted()) createUnreadSessions(host.agentDir).markRead(session, session.lastRead ?? '', answers)
+    const answers = left.filter((entry) => entry.type === 'message' && entry.message.role === 'assistant').length
+    if (isWanted()) unread.markRead(session, session.lastRead ?? '', answers)
     const isFull = noteSubjects.some((subject) => notes.read(subject).length >= MANY_NOTES)
     if (isFull && !stop.aborted) {
       await reviewer.consolidate(model, AbortSignal.any([stop, AbortSignal.timeout(LONGEST_REVIEW_MS)]))
