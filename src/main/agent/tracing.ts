@@ -31,22 +31,19 @@ export function agentRunIdentity(
   }
 }
 
-export function agentTraceContext(model: AgentModeModelConfig, sampling: SamplingBag = {}): () => AgentTraceContext {
-  const maxTokens = outputTokenBudget(model)
-  return () => {
-    const kwargs = isRecord(sampling.chat_template_kwargs) ? sampling.chat_template_kwargs : {}
-    const { enable_thinking: thinking, reasoning_effort: reasoningEffort } = kwargs
-    const { temperature, top_p: topP } = sampling
-    return {
-      ...whereItRuns(model),
-      ...(typeof thinking === 'boolean' && { thinking }),
-      ...(typeof reasoningEffort === 'string' && { reasoningEffort }),
-      sampling: {
-        ...(typeof temperature === 'number' && { temperature }),
-        ...(typeof topP === 'number' && { topP }),
-        maxTokens,
-      },
-    }
+export function agentTraceContext(model: AgentModeModelConfig, sampling: SamplingBag = {}): AgentTraceContext {
+  const kwargs = isRecord(sampling.chat_template_kwargs) ? sampling.chat_template_kwargs : {}
+  const { enable_thinking: thinking, reasoning_effort: reasoningEffort } = kwargs
+  const { temperature, top_p: topP } = sampling
+  return {
+    ...whereItRuns(model),
+    ...(typeof thinking === 'boolean' && { thinking }),
+    ...(typeof reasoningEffort === 'string' && { reasoningEffort }),
+    sampling: {
+      ...(typeof temperature === 'number' && { temperature }),
+      ...(typeof topP === 'number' && { topP }),
+      maxTokens: outputTokenBudget(model),
+    },
   }
 }
 

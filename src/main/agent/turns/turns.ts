@@ -135,7 +135,7 @@ export function createTurns(deps: TurnsDeps, state: AgentState, sessions: Sessio
       prompt,
       sessionId,
       identity: agentRunIdentity(config, deps.tracing.readGame),
-      context: () => agentTraceContext(config.modelConfig, turn.live?.sampling)(),
+      context: () => agentTraceContext(config.modelConfig, turn.live?.sampling),
     }))
     const admitted = Promise.withResolvers<void>()
     signal.addEventListener('abort', () => admitted.resolve(), { once: true })
