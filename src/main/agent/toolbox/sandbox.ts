@@ -62,19 +62,18 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
   heavy.warmUp()
   const ask = (call: SandboxCall, signal?: AbortSignal) => heavy.run('sandbox', call, signal)
 
-  /** Fails for a place outside the folder: what is written there would never reach the user. */
-  function inWorkspace(path: string, action: string): { path: string; relativePath: string } {
-    const inside = toSandboxPath(path)
-    const relativePath = posix.relative(SANDBOX_WORKDIR, posix.resolve(SANDBOX_WORKDIR, inside))
-    if (staysInside(relativePath)) return { path: inside, relativePath }
-    throw new Error(
-      `Refusing to ${action} outside the workspace: ${inside}. Everything must stay under ${SANDBOX_WORKDIR}, which is the workspace folder.`,
-    )
-  }
-
   function onDisk(path: string): FilePlace | undefined {
     const relativePath = posix.relative(SANDBOX_WORKDIR, posix.resolve(SANDBOX_WORKDIR, toSandboxPath(path)))
     return staysInside(relativePath) ? { root: workspaceDir, path: relativePath } : undefined
+  }
+
+  /** Fails for a place outside the folder: what is written there would never reach the user. */
+  function inWorkspace(path: string, action: string): FilePlace {
+    const place = onDisk(path)
+    if (place) return place
+    throw new Error(
+      `Refusing to ${action} outside the workspace: ${toSandboxPath(path)}. Everything must stay under ${SANDBOX_WORKDIR}, which is the workspace folder.`,
+    )
   }
 
   async function assertReadable(path: string) {
@@ -89,17 +88,16 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
     read: async (path) => Buffer.from((await ask({ to: 'read', path: toSandboxPath(path) })) as Uint8Array),
     assertReadable,
     async assertEditable(path) {
-      const { relativePath } = inWorkspace(path, 'edit')
-      assertWritableFile(relativePath, writableFiles, 'edit')
+      assertWritableFile(inWorkspace(path, 'edit').path, writableFiles, 'edit')
       await assertReadable(path)
     },
     async write(path, bytes, action) {
-      const target = inWorkspace(path, action)
-      assertWritableFile(target.relativePath, writableFiles, action)
-      await ask({ to: 'write', path: target.path, bytes, action })
+      assertWritableFile(inWorkspace(path, action).path, writableFiles, action)
+      await ask({ to: 'write', path: toSandboxPath(path), bytes, action })
     },
     async makeFolder(path) {
-      await ask({ to: 'makeFolder', path: inWorkspace(path, 'create a directory').path })
+      inWorkspace(path, 'create a directory')
+      await ask({ to: 'makeFolder', path: toSandboxPath(path) })
     },
     // Commands take more memory than an edit.
     wayAroundEdit:
@@ -116,19 +114,15 @@ export function createSandbox({ workspaceDir, writableFiles }: SandboxOptions, h
       }) as Promise<CommandResult>
     },
     async find(pattern, folder, options) {
-      const inside = toSandboxPath(folder)
-      const relativePath = posix.relative(SANDBOX_WORKDIR, inside)
-      if (!staysInside(relativePath)) {
-        return (await ask({ to: 'find', folder: inside, pattern, limit: options.limit })) as string[]
+      const place = onDisk(folder)
+      if (!place) {
+        return (await ask({ to: 'find', folder: toSandboxPath(folder), pattern, limit: options.limit })) as string[]
       }
-      const found = await heavy.run('findFiles', { root: workspaceDir, path: relativePath, pattern, ...options })
+      const found = await heavy.run('findFiles', { ...place, pattern, ...options })
       return found.map((path) => posix.join(SANDBOX_WORKDIR, path))
     },
     onDisk,
-    placeOf: (path = SANDBOX_WORKDIR) => ({
-      root: workspaceDir,
-      path: inWorkspace(posix.resolve(SANDBOX_WORKDIR, toSandboxPath(path)), 'search').relativePath,
-    }),
+    placeOf: (path = SANDBOX_WORKDIR) => inWorkspace(path, 'search'),
   }
 }
 
