@@ -6,7 +6,7 @@
 import { constants, isUtf8 } from 'node:buffer'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { encodeText, encodingOf } from '../../kernel/files/decodeText.ts'
+import { olderText } from './bytesAsText.ts'
 import { fitsMemory } from './fitsMemory.ts'
 import { kindInside, type FilePlace } from './largeText.ts'
 import { notRegular, reportingHostDenials } from './refusals.ts'
@@ -87,13 +87,12 @@ export function editedFile({ edits, name, wayOut, ...place }: FileEdits): Promis
 
 /** Models write UTF-8: a file in an older encoding is turned into it, and back. */
 export function applyEdits(original: Buffer, edits: Edit[], path: string): EditedFile {
-  const encoding = encodingOf(original) ?? 'utf-8'
-  const text = encoding === 'utf-8' ? undefined : new TextDecoder(encoding, { ignoreBOM: true }).decode(original)
-  if (text === undefined || !encodeText(text, encoding)?.equals(original)) return editBytes(original, edits, path)
-  const { bytes, ...changes } = editBytes(Buffer.from(text), edits, path)
-  const edited = encodeText(Buffer.from(bytes).toString(), encoding)
+  const older = olderText(original)
+  if (!older) return editBytes(original, edits, path)
+  const { bytes, ...changes } = editBytes(Buffer.from(older.text), edits, path)
+  const edited = older.bytesOf(Buffer.from(bytes).toString())
   if (edited) return { bytes: edited, ...changes }
-  throw new Error(`Nothing was changed: ${path} is written in ${encoding}, which lacks a letter of the new text.`)
+  throw new Error(`Nothing was changed: ${path} is written in ${older.encoding}, which lacks a letter of the new text.`)
 }
 
 function editBytes(original: Buffer, edits: Edit[], path: string): EditedFile {
