@@ -25,6 +25,8 @@ export function teachDialect(emulator: ShellEmulator, shell: Bash, end: (reason:
   const known = new Set([...emulator.getCommandNames(), ...BUILT_IN])
   let changesFiles = false
   let readsMore = false
+  /** What may fail without an end by `set -e`. */
+  let excused: unknown[] = []
 
   for (const name of emulator.getCommandNames()) {
     shell.registerCommand({
@@ -57,6 +59,7 @@ export function teachDialect(emulator: ShellEmulator, shell: Bash, end: (reason:
         if (node.type === 'Glob') node.pattern = String(node.pattern).replaceAll('[!', '[^')
       }
       const commands = commandsIn(ast)
+      excused = excusedIn(ast)
       for (const command of commands) if (command.type === 'FunctionDef') known.add(command.name)
       changesFiles ||= commands.some(doesChangeFiles)
       readsMore = commands.some(
@@ -114,10 +117,11 @@ export function teachDialect(emulator: ShellEmulator, shell: Bash, end: (reason:
     const isList = !isRead || words.some((word) => /^-\w*a/.test(word))
     if (names.length === 0) names.push(isRead ? 'REPLY' : 'MAPFILE')
     const values = names.map((name) => `${name} "\${#${name}[@]}" "\${${name}[@]}"`)
-    const after = emulator.parse(`! as-letters $? ${isList} ${values.join(' ')}`).statements
+    const after = emulator.parse(`as-letters $? ${isList} ${values.join(' ')}`).statements
+    const isExcused = excused.includes(command)
     group(command, (inner) => {
       // Turned around twice: the emulator's `set -e` ends at what fails in a group, also before `||`.
-      inner.pipelines[0]!.negated = true
+      for (const { pipelines } of isExcused ? [inner, ...after] : []) pipelines[0]!.negated = true
       return [inner, ...after]
     })
   }
@@ -177,6 +181,16 @@ function doesChangeFiles(command: CommandNode): boolean {
 function nodesIn(node: unknown): Record<string, unknown>[] {
   if (Array.isArray(node)) return node.flatMap(nodesIn)
   return isRecord(node) ? [node, ...Object.values(node).flatMap(nodesIn)] : []
+}
+
+function excusedIn(ast: unknown): unknown[] {
+  const nodes = nodesIn(ast)
+  const conditions = nodes.flatMap(({ condition }) => condition)
+  const statements = nodes.filter(({ type }) => type === 'Statement') as unknown[] as StatementNode[]
+  return statements.flatMap((statement) => {
+    const isExcused = statement.operators.length > 0 || conditions.includes(statement)
+    return statement.pipelines.flatMap(({ negated, commands }) => (isExcused || negated ? commands : []))
+  })
 }
 
 function commandsIn(node: unknown): CommandNode[] {
