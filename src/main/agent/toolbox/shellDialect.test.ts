@@ -4,7 +4,7 @@ import * as emulator from 'just-bash'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import type { CommandResult } from './fileTools.ts'
-import { createSandboxFiles } from './sandbox.ts'
+import { createSandboxFiles } from './sandboxFiles.ts'
 
 const before = {
   'notes.txt': 'apple 3\nbanana 12\n',

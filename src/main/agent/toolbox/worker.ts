@@ -5,7 +5,8 @@ import { editedFile } from './exactEdit.ts'
 import { handedOver, type HeavyAnswer, type HeavyRequest } from './heavyWork.ts'
 import { imageForModel } from './images.ts'
 import { glanceAt, readLines } from './largeText.ts'
-import { createSandboxFiles, type SandboxOptions } from './sandbox.ts'
+import type { SandboxOptions } from './sandbox.ts'
+import { createSandboxFiles } from './sandboxFiles.ts'
 import { findFiles, searchText } from './search.ts'
 
 const SIGN_OF_LIFE_MS = 250
