@@ -13,7 +13,7 @@ import type { CapabilityHost } from '../capability.ts'
 import { whileShown, type ShownWorkDeps } from '../shownWork.ts'
 import { createMemoryNotes, noteSubjects } from './notes.ts'
 import { createReviewer } from './review.ts'
-import type { UnreadSession, UnreadSessions } from './unreadSessions.ts'
+import type { createUnreadSessions, UnreadSession } from './unreadSessions.ts'
 
 export interface ReadingDeps extends ShownWorkDeps {
   inSpareTime: InSpareTime
@@ -22,7 +22,7 @@ export interface ReadingDeps extends ShownWorkDeps {
 
 interface Reader {
   host: CapabilityHost
-  unread: UnreadSessions
+  unread: ReturnType<typeof createUnreadSessions>
   model: ExtensionContext['model']
   /** The session has ended, and its model with it. */
   signal: AbortSignal

@@ -21,8 +21,6 @@ const StoreSchema = z.record(z.string(), UnreadSchema)
 
 export type UnreadSession = z.infer<typeof UnreadSchema> & { file: string }
 
-export type UnreadSessions = ReturnType<typeof createUnreadSessions>
-
 export function createUnreadSessions(agentDir: string) {
   const path = join(agentDir, 'memory', 'unread.json')
 
