@@ -40,6 +40,8 @@ interface AppOptions {
   fresh?: boolean
   /** Called before the start, to put files in place. */
   prepare?(folders: AppFolders): Promise<void> | void
+  /** A command that runs the one behind it. */
+  runner?: string[]
 }
 
 interface ExitState {
@@ -71,21 +73,21 @@ export interface App {
 /** Those that run now. */
 export const openApps = new Set<Pick<App, 'page' | 'output'>>()
 
-export async function startApp({ env = {}, fresh = false, prepare }: AppOptions = {}): Promise<App> {
+export async function startApp({ env = {}, fresh = false, prepare, runner }: AppOptions = {}): Promise<App> {
   const folders = await createFolders()
   try {
     await prepare?.(folders)
     if (!fresh) await finishSetup(folders)
-    return await openApp(folders, env)
+    return await openApp(folders, () => startMain(folders, env, dist, runner))
   } catch (error) {
     await removeFolders(folders)
     throw error
   }
 }
 
-async function openApp(folders: AppFolders, env: Record<string, string>): Promise<App> {
+async function openApp(folders: AppFolders, start: () => MainProcess): Promise<App> {
   await rm(portFile(browserProfile(folders)), { force: true })
-  const main = startMain(folders, env)
+  const main = start()
   const startedAgain: MainProcess[] = []
   const deadline = setTimeout(() => main.process.kill('SIGKILL'), START_TIMEOUT_MS)
   try {
@@ -114,14 +116,14 @@ async function openApp(folders: AppFolders, env: Record<string, string>): Promis
         await session.send('Page.close')
       },
       startAgain() {
-        const next = startMain(folders, env)
+        const next = start()
         startedAgain.push(next)
         return next
       },
       async restart(between) {
         await end()
         await between?.()
-        return openApp(folders, env)
+        return openApp(folders, start)
       },
       stop: () => end().finally(() => removeFolders(folders)),
     }
@@ -168,8 +170,8 @@ export async function finishSetup({ resources }: AppFolders): Promise<void> {
 
 export type MainProcess = ReturnType<typeof startMain>
 
-export function startMain(folders: AppFolders, env: Record<string, string> = {}, build = dist) {
-  const [program, ...args] = applicationCommand(build)
+export function startMain(folders: AppFolders, env: Record<string, string> = {}, build = dist, runner: string[] = []) {
+  const [program, ...args] = [...runner, ...applicationCommand(build)]
   const child = spawn(program, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {

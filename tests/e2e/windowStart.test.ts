@@ -1,4 +1,5 @@
 /// <reference path="../../src/window/globals.d.ts" />
+import { spawnSync } from 'node:child_process'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
@@ -30,6 +31,14 @@ test('the first frame has the colours of the theme that was chosen', async () =>
   await hostApi.preferences.write('theme', { selected: 'light' })
   const html = await page.evaluate(async () => (await fetch('/')).text())
   expect(html).toContain('data-theme="light"')
+})
+
+test('the browser puts no warning above the window', async () => {
+  // Root's browser gets other switches. To this user, root's files are the user's own.
+  const ordinaryUser = ['unshare', '--user', '--map-user=1000', '--map-group=1000']
+  const isThere = spawnSync(ordinaryUser[0], [...ordinaryUser.slice(1), 'true']).status === 0
+  app = await startApp({ runner: isThere ? ordinaryUser : [] })
+  expect(await app.page.evaluate(() => outerHeight - innerHeight)).toBe(0)
 })
 
 test('an ephemeral Shared Use run starts locked, and what it stores is not in the place of the user', async () => {

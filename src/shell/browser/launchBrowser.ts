@@ -72,6 +72,8 @@ const SWITCHES = [
   // At every start it still asks its maker for the user's account and for updates, whatever the switches above say.
   `--gaia-url=${NOBODY}`,
   `--component-updater=url-source=${NOBODY}`,
+  // Otherwise it warns the user of such switches, across the top of every window.
+  '--test-type',
   // Every request comes by this process anyway; one process less on its way, and at every start.
   '--enable-features=NetworkServiceInProcess2',
   '--autoplay-policy=no-user-gesture-required',

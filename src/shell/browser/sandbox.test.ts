@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sandboxSwitches, type System } from './sandbox.ts'
 
 const user: System = { platform: 'linux', userId: 1000, read: () => '15000\n', isRootsHelper: () => false }
-const NONE = ['--no-sandbox', '--test-type']
+const NONE = ['--no-sandbox']
 
 test.each<[string, Partial<System>, string[]]>([
   ['an ordinary user', {}, []],

@@ -16,9 +16,9 @@ export interface System {
 const NAMESPACES = ['/proc/sys/user/max_user_namespaces', '/proc/sys/kernel/unprivileged_userns_clone']
 const SET_USER_ID = 0o4000
 
-/** Nothing when the sandbox works. The second switch hides the browser's warning about the first. */
+/** Nothing when the sandbox works. */
 export function sandboxSwitches(program: string, system = thisSystem): string[] {
-  return whyNoSandbox(program, system) ? ['--no-sandbox', '--test-type'] : []
+  return whyNoSandbox(program, system) ? ['--no-sandbox'] : []
 }
 
 /** For the log. */
