@@ -7,7 +7,14 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { hasErrorCode } from '../common/lib/hasErrorCode.ts'
-import { BrowserMissingError, dropHeadStart, startShell, WindowClosedError, type ShellOptions } from '../shell/index.ts'
+import {
+  BrowserForbiddenError,
+  BrowserMissingError,
+  dropHeadStart,
+  startShell,
+  WindowClosedError,
+  type ShellOptions,
+} from '../shell/index.ts'
 import { requestSingleInstance } from '../shell/system/singleInstance.ts'
 import { buildInfo, isPackaged } from './kernel/build/buildInfo.ts'
 import { builtFiles } from './kernel/build/builtFiles.ts'
@@ -115,10 +122,12 @@ async function giveUp(error: unknown) {
   const reason =
     error instanceof BrowserMissingError
       ? say('noBrowser', { source: BROWSERS })
-      : say('notStarted', {
-          reason: hasErrorCode(error, 'ENOSPC', 'EDQUOT') ? say('diskFull') : told,
-          logs: log.pathToLogFiles,
-        })
+      : error instanceof BrowserForbiddenError
+        ? say('browserForbidden')
+        : say('notStarted', {
+            reason: hasErrorCode(error, 'ENOSPC', 'EDQUOT') ? say('diskFull') : told,
+            logs: log.pathToLogFiles,
+          })
   await Promise.all([showError('Zembrix', reason), appShutdown.shutdown('quit')])
   process.exit(1)
 }

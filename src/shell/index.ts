@@ -7,6 +7,7 @@ import { takeHeadStart } from './browser/headStart.ts'
 import {
   closeBrowser,
   hasDisplay,
+  isForbidden,
   openAppWindow,
   prepareBrowser,
   runBrowser,
@@ -24,6 +25,7 @@ import { createWorkArea } from './windows/workArea.ts'
 import { dropFrame } from './x11/dropFrame.ts'
 
 export { BrowserMissingError } from './browser/findBrowser.ts'
+export { BrowserForbiddenError } from './browser/launchBrowser.ts'
 export { dropHeadStart } from './browser/headStart.ts'
 export { WindowClosedError } from './windows/windows.ts'
 export type * from './types.ts'
@@ -81,7 +83,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const ended = exited.then(({ code, output }) => {
     const expected = closing || code === 0
     if (!expected) log('error', `The browser ended with code ${code}. ${output.trim()}`)
-    windows.end(code, expected)
+    windows.end(code, expected, isForbidden(output))
     frame?.then(
       (release) => release(),
       () => {},

@@ -33,8 +33,8 @@ export async function takeHeadStart(
     delete process.env.ZMBX_HEAD_START
     const to = new Socket({ fd: PIPES.to, readable: false, writable: true })
     const from = new Socket({ fd: PIPES.from, readable: true, writable: false })
-    const exited = readExit(new Socket({ fd: PIPES.errors, readable: true, writable: false }))
     const kill = () => killNoted(folder)
+    const exited = readExit(new Socket({ fd: PIPES.errors, readable: true, writable: false }), kill)
     if (noted === wanted) return { to, from, exited, kill }
     // It ends with its pipe, unless it hangs.
     to.destroy()
@@ -87,8 +87,8 @@ function killNoted(folder: string) {
 }
 
 /** The script's last line there tells how the browser ended. */
-function readExit(errors: Readable): Promise<BrowserExit> {
-  const output = keepOutput(errors)
+function readExit(errors: Readable, kill: () => void): Promise<BrowserExit> {
+  const output = keepOutput(errors, kill)
   return new Promise((resolve) => {
     const read = () => {
       const [line, code] = /(?:^|\n)ended with (\d+)\n$/.exec(output()) ?? []

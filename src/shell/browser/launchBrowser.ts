@@ -99,6 +99,10 @@ const CLOSE_ANSWERED_MS = 3000
 
 /** Characters; a browser complains about much that nobody needs to know. */
 const KEPT_OUTPUT = 600
+const FORBIDDEN = 'remote debugging is disallowed'
+
+/** A company's policy keeps it from hearing us. */
+export class BrowserForbiddenError extends Error {}
 
 export function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
@@ -180,22 +184,29 @@ function startProcess({ program, switches, variables }: BrowserCommand): Browser
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: { ...process.env, ...variables },
   })
-  const output = keepOutput(child.stdio[2] as Readable)
+  const kill = () => void child.kill('SIGKILL')
+  const output = keepOutput(child.stdio[2] as Readable, kill)
   const exited = new Promise<BrowserExit>((resolve) => {
     child.on('error', (error) => resolve({ code: 127, output: String(error) }))
     child.on('exit', (code) => resolve({ code: code ?? 128, output: output() }))
   })
   const [to, from] = [child.stdio[3] as Writable, child.stdio[4] as Readable]
-  return { to, from, exited, kill: () => void child.kill('SIGKILL') }
+  return { to, from, exited, kill }
 }
 
-/** What the browser complained about last. */
-export function keepOutput(errors: Readable): () => string {
+/** What the browser complained about last. One that may not hear us would stay for ever, with an empty window. */
+export function keepOutput(errors: Readable, kill: () => void): () => string {
   let output = ''
   errors.setEncoding('utf8').on('data', (text: string) => {
-    output = (output + text).slice(-KEPT_OUTPUT)
+    output += text
+    if (isForbidden(output)) kill()
+    else output = output.slice(-KEPT_OUTPUT)
   })
   return () => output
+}
+
+export function isForbidden(output: string): boolean {
+  return output.includes(FORBIDDEN)
 }
 
 /** Asks the browser that runs in this profile to open one more window without tabs and address bar. */

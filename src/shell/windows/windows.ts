@@ -5,6 +5,7 @@
  */
 import { settlesWithin } from '../../common/lib/settlesWithin.ts'
 import type { DevTools } from '../browser/devTools.ts'
+import { BrowserForbiddenError } from '../browser/launchBrowser.ts'
 import { emptyPageUrl } from '../requests/addresses.ts'
 import type { RequestContext, ShellWindow, WindowOptions } from '../types.ts'
 import {
@@ -19,7 +20,7 @@ export interface Windows {
   create(options: WindowOptions): Promise<ShellWindow>
   list(): ShellWindow[]
   /** The browser is gone, and every window with it. */
-  end(exitCode: number, expected: boolean): void
+  end(exitCode: number, expected: boolean, isForbidden?: boolean): void
 }
 
 /** The user closed the window before there was anything in it. */
@@ -127,7 +128,10 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
       const firstAnswers = answerFirstQuestions(services.ipc, options, beforeTheWindow, true)
       const comingPage = findPage(options)
       if (!(await settlesWithin(comingPage, PAGE_COMES_WITHIN_MS))) {
-        throw new Error(`The browser opened no window within ${PAGE_COMES_WITHIN_MS / 1000} seconds`)
+        const seconds = PAGE_COMES_WITHIN_MS / 1000
+        throw new Error(
+          `The browser opened no window within ${seconds} seconds. The policy DeveloperToolsAvailability may forbid it.`,
+        )
       }
       const page = await comingPage
       if (!livePages.has(page.targetId)) throw new WindowClosedError(`The window "${options.title}" was closed`)
@@ -139,9 +143,10 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
       return opened.window
     },
     list: () => [...openWindows.values()].map(({ window }) => window),
-    end(exitCode, expected) {
+    end(exitCode, expected, isForbidden = false) {
+      const Ended = isForbidden ? BrowserForbiddenError : Error
       // With its last window closed it ends as it should.
-      const reason = expected ? new WindowClosedError('The window was closed') : new Error('The browser has ended')
+      const reason = expected ? new WindowClosedError('The window was closed') : new Ended('The browser has ended')
       for (const page of pages.values()) page.reject(reason)
       for (const { crash } of expected ? [] : openWindows.values()) crash('browser-ended', exitCode)
       // A page that nobody has asked for yet was closed only if the browser ended as it should.
