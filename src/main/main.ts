@@ -35,8 +35,11 @@ import { getGamesDir, getMediaDir, getPreferencesFile } from './persist/userData
 const SOURCE = 'host-backend'
 /** Knows the window that is open. */
 const eventStream = createEventStream()
-/** Where to get a browser, for users who have none. */
-const BROWSERS = process.platform === 'win32' ? 'google.com/chrome\nmicrosoft.com/edge' : 'sudo apt install chromium'
+/** Where to get a browser, for users who have none. The second name is that of Ubuntu. */
+const BROWSERS =
+  process.platform === 'win32'
+    ? 'google.com/chrome\nmicrosoft.com/edge'
+    : 'sudo apt install chromium || sudo apt install chromium-browser'
 
 // A terminal that was closed must not end the application with the next line of its log.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
