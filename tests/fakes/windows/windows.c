@@ -54,6 +54,14 @@ int32_t CreateDXGIFactory1(const uint8_t *id, Object **answer) {
   return 0;
 }
 
+/* shell32 */
+
+int32_t SHGetFolderPathW(void *window, int32_t folder, void *token, uint32_t flags, WCHAR *path) {
+  if (window || folder != 5 || token || flags) return (int32_t)0x80070057;
+  put(path, "D:\\OneDrive\\Documents");
+  return 0;
+}
+
 /* pdh */
 
 typedef struct { WCHAR *name; uint32_t status; double value; } CounterItem;

@@ -1,9 +1,26 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { findWindowsDocuments } from '../../../shell/win32/documentsFolder.ts'
 
-/** The user's documents folder. Linux desktops let the user choose it and name it in their language. */
+let onWindows: string | undefined
+
+/** The folder in which the user looks for documents. */
 export function documentsFolder(): string {
+  if (process.platform !== 'win32') return ownDocumentsFolder()
+  try {
+    onWindows ??= findWindowsDocuments()
+  } catch {
+    // A library of the system's can't be called.
+  }
+  return (onWindows ??= ownDocumentsFolder())
+}
+
+/**
+ * Where the application keeps what belongs to the user. On Windows OneDrive may move the user's documents at any time, and what
+ * lies here stays. Linux desktops let the user choose the folder and name it in their language.
+ */
+export function ownDocumentsFolder(): string {
   const { env } = process
   if (process.platform === 'win32') return join(env.USERPROFILE || homedir(), 'Documents')
   const home = env.HOME || homedir()
