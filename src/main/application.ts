@@ -52,7 +52,8 @@ export async function startApplication(
   if (settings.isDemoModeEnabled) sharedUse.loadDemoProfile()
 
   let shell = started
-  if (isKioskWindow(settings)) {
+  const isKiosk = isKioskWindow(settings)
+  if (isKiosk) {
     // A browser takes this only at its start; the one that runs has shown nothing yet.
     await started.close()
     shell = await startShell({ ...shellOptions, kiosk: true })
@@ -60,11 +61,15 @@ export async function startApplication(
 
   /** Whoever loses the window learns why before the application is gone, too. */
   let crashRead = Promise.resolve()
-  const { requestClose } = createCloseCoordinator({
+  const closing = createCloseCoordinator({
     listInFlightWork: subsystems.inFlightWork.list,
     closeAsk: subsystems.closeAsk,
     quit: () => quit.quitApp(),
   })
+  async function requestClose(): Promise<void> {
+    // Shared Use that was entered later gets its kiosk with the next start.
+    if (!isKiosk || !sharedUse.refuseClose()) await closing.requestClose()
+  }
   const quit = createQuitPaths({
     shutdown: appShutdown.shutdown,
     requestClose,

@@ -237,6 +237,10 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await refusal.waitFor({ state: 'detached' })
   await button('Models').click()
   await refusal.waitFor()
+  await refusal.waitFor({ state: 'detached' })
+  await button('Close').click()
+  await station.closeWindow()
+  await refusal.waitFor()
 
   await expect(station.hostApi.mcp.addServer('visitors', { command: 'visitors-program' })).rejects.toThrow('disabled')
 
@@ -247,4 +251,6 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
     productMode: 'studio',
     isDemoModeEnabled: false,
   })
+  await button('Close').click()
+  expect((await station.exited).code).toBe(0)
 })

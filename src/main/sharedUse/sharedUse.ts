@@ -64,6 +64,13 @@ export function createSharedUse({ settings, ...deps }: SharedUseDeps) {
       () => explainKiosk(deps.events),
     ),
 
+    /** Behind a kiosk lies the owner's desktop. Without a passcode nobody could leave it, so that one can be closed. */
+    refuseClose(): boolean {
+      const isRefused = isKioskWindow(settings) && Boolean(settings.demoModePasscode)
+      if (isRefused) explainKiosk(deps.events)
+      return isRefused
+    },
+
     /** For another product mode. A profile that can't be used leaves the old one in place. */
     reloadDemoProfile() {
       try {
