@@ -3,9 +3,10 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test } from 'vitest'
 import type { WebBrowserState } from '../../src/common/types/webBrowser.ts'
 import { createWebBrowser } from '../../src/main/adapters/webBrowser/webBrowser.ts'
+import { openBrowserPage } from '../../src/shell/browser/browserPage.ts'
 
 const result = (title: string, href: string, more = '') =>
   `<div class="result ${more}"><h2><a class="result__a" href="${href}">${title}</a></h2>
@@ -169,6 +170,39 @@ test('a load that nobody waits for any more ends at once, and so does one that s
   stop.abort(new Error('Stopped'))
   await Promise.all(stopped.map((load) => expect(load).rejects.toThrow('Stopped')))
   expect((await next).title).toBe('Story')
+})
+
+test.each(['by its address', 'by a form'])('a page asked for %s that is given up costs nobody a login', async (how) => {
+  const isAsked = Promise.withResolvers<void>()
+  let asked = 0
+  pages['/never'] = () => {
+    asked += 1
+    isAsked.resolve()
+  }
+  pages['/login'] = '<script>document.cookie = "user=me"</script><form action="/never" method="post"><button>Go'
+  pages['/account'] = '<script>document.write(document.cookie || "Nobody")</script>'
+  await browser.navigate(`${address}/login`)
+  const stop = new AbortController()
+  const stopped =
+    how === 'by a form'
+      ? browser.interact({ action: 'click', selector: 'button' }, stop.signal)
+      : browser.navigate(`${address}/never`, stop.signal)
+  await isAsked.promise
+  stop.abort(new Error('Stopped'))
+  await expect(stopped).rejects.toThrow('Stopped')
+  expect((await browser.navigate(`${address}/account`)).text).toBe('user=me')
+  expect(asked).toBe(1)
+})
+
+test('a page that waits for its successor isn’t taken for one that hangs', async () => {
+  pages['/booking'] = '<form action="/booked" method="post"></form>'
+  pages['/booked'] = (response) => void setTimeout(() => response.end('Booked'), 1000)
+  const page = await openBrowserPage({ size: { width: 800, height: 600 } })
+  onTestFinished(page.close)
+  await page.navigate(`${address}/booking`)
+  await page.evaluate('document.forms[0].submit()')
+  await page.settle(200)
+  expect(await page.read('document.body.innerText', 200)).toBe('Booked')
 })
 
 test('a page that writes its text late is read when it has some, and a PDF document as its text', async () => {

@@ -10,10 +10,11 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { readProxyFromEnv, type ProxySettings } from '../requests/environmentProxy.ts'
 import { proxySwitches, signInAtProxy } from '../requests/proxySignIn.ts'
 import { describe } from '../windows/consoleMessages.ts'
-import { followLoads, type Whereabouts } from '../windows/pageLoads.ts'
+import { followLoads } from '../windows/pageLoads.ts'
 import type { DevToolsSession } from './devTools.ts'
 import { requireBrowser } from './findBrowser.ts'
 import { closeBrowser, hasDisplay, launchBrowser, type RunningBrowser } from './launchBrowser.ts'
+import { followMoves } from './pageMoves.ts'
 import { openPageViewer, type PageViewer } from './pageViewer.ts'
 
 interface BrowserPageOptions {
@@ -47,6 +48,8 @@ export interface BrowserPage {
    * <name> (<code>)", also when nothing has arrived by then. A signal counts only together with a time.
    */
   navigate(url: string, timeoutMs?: number, signal?: AbortSignal): Promise<PageAnswer>
+  /** Keeps the present page when another one is on its way. */
+  stopLoading(): void
   /** Waits for a page that may load now, after a click for instance. */
   settle(timeoutMs: number, signal?: AbortSignal): Promise<void>
   /** False when there is nothing to go back to, or another page than the one that is wanted. */
@@ -115,6 +118,7 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     loadFailed() {},
     pageDestroyed() {},
   })
+  const { whereabouts, nextLoad } = followMoves(page, targetId)
   browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
     if (targetInfo.targetId !== targetId || targetInfo.url === BLANK) return
     ;({ url, title } = targetInfo)
@@ -161,22 +165,32 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     return evaluate(expression, executionContextId)
   }
 
+  const stopLoading = () => page.tell('Page.stopLoading')
+
+  /** When the page before leads on by itself just then, the browser drops this for it. It does so once. */
+  async function askFor(url: string, isWanted: () => boolean) {
+    const answer = await page.send('Page.navigate', { url })
+    const isSuperseded = answer.errorText === 'net::ERR_ABORTED' && !answer.isDownload && whereabouts().isLeaving
+    return isSuperseded && isWanted() ? page.send('Page.navigate', { url }) : answer
+  }
+
   async function read(script: string, timeoutMs?: number, signal?: AbortSignal): Promise<unknown> {
     const latest = performance.now() + FOLLOWED_MS
     for (;;) {
-      const { document } = loads.whereabouts()
+      const { document } = whereabouts()
       const isFinal = () => {
-        const now = loads.whereabouts()
+        const now = whereabouts()
         return (now.document === document && !now.isLeaving) || isClosed || performance.now() > latest
       }
       try {
         const answer = await reacting(evaluateApart(script), timeoutMs)
         if (isFinal()) return answer
       } catch (error) {
-        if (error instanceof PageHangsError || isFinal()) throw error
+        // While another one is asked for, the page answers nobody.
+        if (isFinal()) throw error
       }
       do await delay(LOOK_AGAIN_MS, undefined, { signal })
-      while (isComing(loads.whereabouts()) && performance.now() < latest)
+      while (whereabouts().isComing && performance.now() < latest)
     }
   }
 
@@ -195,16 +209,19 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
     },
     async navigate(address, timeoutMs, signal) {
       lastAnswer = undefined
-      const isOver = await within(loads.load(address), timeoutMs, signal)
+      let isOver = false
+      const asked = askFor(address, () => !isOver)
+      isOver = await within(loads.load(address, asked), timeoutMs, signal)
       if (isOver) {
-        page.tell('Page.stopLoading')
+        stopLoading()
         signal?.throwIfAborted()
         if (!lastAnswer) throw new Error(`Failed to load ${address}: ERR_TIMED_OUT (-7)`)
       }
       return lastAnswer ?? {}
     },
+    stopLoading,
     async settle(timeoutMs, signal) {
-      await within(loads.nextLoad(), timeoutMs, signal)
+      await within(Promise.race([nextLoad(), ended]), timeoutMs, signal)
     },
     async goBack(wanted) {
       const { currentIndex, entries } = await page.send('Page.getNavigationHistory')
@@ -278,10 +295,6 @@ function signIn(browser: DevToolsSession, proxy: ProxySettings) {
   signInAtProxy(browser, proxy)
   browser.on('Fetch.requestPaused', ({ requestId }) => browser.tell('Fetch.continueRequest', { requestId }))
   browser.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true })
-}
-
-function isComing({ isLeaving, isLoading }: Whereabouts): boolean {
-  return isLeaving || isLoading
 }
 
 function followConsole(page: DevToolsSession, tell: (message: { kind: string; text: string }) => void) {

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { DevToolsSession } from '../browser/devTools.ts'
+import { followLoads } from './pageLoads.ts'
 import { awaitBridge, setOutWithBridge } from './setOut.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -45,4 +47,17 @@ test('a page that waits for its document is replaced, too, until one takes comma
   await vi.advanceTimersByTimeAsync(2000)
   await ready
   expect(showEmptyPage).toHaveBeenCalledTimes(2)
+})
+
+test('a document that gave way to the empty page doesn’t come back by itself, in the way of the next one', async () => {
+  const listeners: Record<string, (event: object) => void> = {}
+  const send = vi.fn(async () => {
+    listeners['Page.frameStartedLoading']!({ frameId: 'frame' })
+    return { errorText: 'net::ERR_ABORTED' }
+  })
+  const page = { send, tell() {}, on: (name: string, listener: () => void) => void (listeners[name] = listener) }
+  const events = { loaded() {}, loadFailed() {}, pageDestroyed() {} }
+  followLoads(page as unknown as DevToolsSession, 'frame', events).setOut('https://zembrix.localhost/')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(send).toHaveBeenCalledOnce()
 })

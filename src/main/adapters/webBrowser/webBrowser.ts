@@ -143,11 +143,15 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     const result = lastInLine.then(async () => {
       signal?.throwIfAborted()
       const current = await pageFor()
+      const stop = () => current.stopLoading()
+      signal?.addEventListener('abort', stop)
       try {
         return await work(current)
       } catch (error) {
         if (error instanceof PageHangsError) await giveUp(current)
         throw error
+      } finally {
+        signal?.removeEventListener('abort', stop)
       }
     })
     lastInLine = result.catch(() => {})

@@ -1,0 +1,62 @@
+/** Follows a page of the web from one document to the next. It may lead on by itself, also before it has loaded. */
+import type { DevToolsSession } from './devTools.ts'
+
+interface Whereabouts {
+  /** Another number for each document. */
+  document: number
+  /** It makes way for another, now or in a moment. */
+  isLeaving: boolean
+  /** The next one is on its way, or not all of this one is there. */
+  isComing: boolean
+}
+
+/** Seconds. Some pages load themselves anew every few minutes; nobody waits for that. */
+const A_MOMENT = 1
+
+export function followMoves(page: DevToolsSession, frameId: string) {
+  let document = 0
+  let isLoading = false
+  /** Another document is asked for, and hasn't come yet. */
+  let isAwaited = false
+  /** The page has said that it will ask for one. */
+  let isAnnounced = false
+  let settled = Promise.withResolvers<void>()
+
+  function settle() {
+    settled.resolve()
+    settled = Promise.withResolvers()
+  }
+
+  page.on('Page.frameStartedLoading', (frame) => {
+    if (frame.frameId === frameId) isLoading = isAwaited = true
+  })
+  page.on('Page.frameStoppedLoading', (frame) => {
+    if (frame.frameId !== frameId) return
+    // It was a file to download, or nothing at all.
+    if (isAwaited) settle()
+    isLoading = isAwaited = false
+  })
+  page.on('Page.frameScheduledNavigation', (next) => {
+    if (next.frameId === frameId) isAnnounced = next.delay <= A_MOMENT
+  })
+  page.on('Page.frameClearedScheduledNavigation', (next) => {
+    if (next.frameId === frameId) isAnnounced = false
+  })
+  page.on('Page.frameNavigated', ({ frame, type }) => {
+    if (frame.id !== frameId) return
+    document += 1
+    isAwaited = isAnnounced = false
+    // Such a page comes back as it was left, and loads nothing.
+    if (type === 'BackForwardCacheRestore') settle()
+  })
+  page.on('Page.loadEventFired', settle)
+
+  return {
+    whereabouts(): Whereabouts {
+      const isLeaving = isAwaited || isAnnounced
+      return { document, isLeaving, isComing: isLeaving || isLoading }
+    },
+    /** The end of a loading that somebody else may have started, or of one that comes to nothing. */
+    nextLoad: () => settled.promise,
+  }
+}
