@@ -104,7 +104,9 @@ test('pages are read one after another, and their links can be followed', async 
 
 test('two who look things up at once each find the page where they left it', async () => {
   const [one, other] = ['one', 'other']
-  pages['/bank'] = '<title>Bank</title><a href="/account">Account</a>'
+  pages['/bank'] = `<title>Bank</title><script>
+    setTimeout(() => document.body.innerHTML = '<a href="/account">Account</a>', 300)
+  </script>`
   pages['/account'] = '<title>Account</title>Money'
   await browser.navigate(`${address}/bank`, undefined, one)
   await browser.navigate(`${address}/story`, undefined, other)
@@ -122,6 +124,48 @@ test('two who look things up at once each find the page where they left it', asy
     titles.push((await browser.interact(interaction, undefined, reader)).title)
   }
   expect(titles).toEqual(['Account', 'Story', 'Bank', 'Bank', 'Account'])
+})
+
+/** Each of its lines is known by its number. */
+const long = (lines: number) => Array.from({ length: lines }, (_, line) => `Line ${line}`)
+
+test.each(['a page', 'a PDF document'])('%s with a long text is read on by scrolling', async (kind) => {
+  const lines = long(2500)
+  pages['/long'] = (response) => {
+    const type = kind === 'a page' ? 'text/html' : 'application/pdf'
+    response.writeHead(200, { 'Content-Type': type }).end(lines.join(kind === 'a page' ? '<br>' : '\n'))
+  }
+  const [one, other] = ['one', 'other']
+  const parts = [(await browser.navigate(`${address}/long`, undefined, one)).text]
+  while (parts.at(-1)!.endsWith('…')) {
+    await browser.navigate(`${address}/story`, undefined, other)
+    parts.push((await browser.interact({ action: 'scroll' }, undefined, one)).text)
+  }
+  expect(parts.map(({ length }) => length)).toEqual([8000, 8000, expect.any(Number)])
+  expect(parts.join('').replaceAll('…', '')).toMatch(new RegExp(`^(long: )?${lines.join('\n')}$`))
+  expect((await browser.interact({ action: 'scroll' }, undefined, one)).text).toBe(parts.at(-1))
+})
+
+test('a section of a long page is read from its beginning, and so is an element that was scrolled to', async () => {
+  const [early, late, last] = ['early', 'late', 'last'].map((id) => `<h2 id="${id}">The ${id} one</h2>`)
+  const text = long(1000).join(' ')
+  pages['/sections'] = [early, text, late, text, last, text].join('')
+  pages['/short'] = `Words ${late}`
+  const read = async (path: string) => (await browser.navigate(address + path)).text
+  expect(await read('/sections#late')).toMatch(/^The late one\nLine 0 /)
+  const scroll = async (selector: string) => (await browser.interact({ action: 'scroll', selector })).text
+  expect(await scroll('#last')).toMatch(/^The last one\nLine 0 /)
+  expect(await scroll('#early')).not.toMatch(/^The/)
+  expect(await read('/sections')).toMatch(/^The early one\n/)
+  expect(await read('/short#late')).toBe('Words\nThe late one')
+})
+
+test('raised numbers and formulas keep their meaning, and the page stays as it is', async () => {
+  pages['/science'] =
+    'In 10<sup>−6</sup> m<sup>2</sup><sup>[3]</sup>, <img class="math" alt="\\pi r"><img alt="A cat">.'
+  const { text } = await browser.navigate(`${address}/science`)
+  expect(text).toBe('In 10^−6 m^2[3], \\pi r.')
+  expect((await browser.interact({ action: 'scroll' })).text).toBe(text)
 })
 
 test('a page can neither ask the user, nor load files, nor hold up who comes next', async () => {

@@ -18,14 +18,41 @@ interface PageLimits {
   linkText: number
 }
 
-export function readPageScript({ title, text, links, linkText }: PageLimits): string {
-  return `({
-    title: document.title.slice(0, ${title}),
-    url: location.protocol === 'data:' ? '' : location.href.slice(0, ${LONGEST_ADDRESS}),
-    text: (document.body?.innerText ?? '').slice(0, ${text}),
-    isPdf: document.contentType === 'application/pdf',
-    links: (${LINKS}).slice(0, ${links}).map(({ href, text }) => ({ href, text: text.slice(0, ${linkText}) })),
-  })`
+/** No page has it in its text. */
+const BEGIN_MARK = '\\uffff'
+
+/**
+ * The text begins after `from` letters, or at the element if that comes later; a short one is whole. Raised numbers get a sign
+ * and pictures of formulas their words, for the moment of reading only: a million would be "106".
+ */
+export function readPageScript({ title, text, links, linkText }: PageLimits, from: number, element: string): string {
+  return `(() => {
+    const added = []
+    const add = (words, place, element) => {
+      const node = new Text(words)
+      element?.[place](node)
+      added.push(node)
+    }
+    for (const raised of document.querySelectorAll('sup')) {
+      if (/^\\s*[-−–+]?\\d/.test(raised.textContent)) add('^', 'prepend', raised)
+    }
+    for (const formula of document.querySelectorAll('img:is([class*="math"], .latex, .tex)')) {
+      add(formula.alt, 'after', formula)
+    }
+    add('${BEGIN_MARK}', 'prepend', document.querySelector(${JSON.stringify(element)}))
+    const marked = document.body?.innerText ?? ''
+    for (const node of added) node.remove()
+    const whole = marked.replace('${BEGIN_MARK}', '')
+    const begin = Math.max(${from}, whole.length > ${text} ? marked.indexOf('${BEGIN_MARK}') : 0)
+    return {
+      title: document.title.slice(0, ${title}),
+      url: location.protocol === 'data:' ? '' : location.href.slice(0, ${LONGEST_ADDRESS}),
+      begin,
+      text: whole.slice(begin, begin + ${text} + 1),
+      isPdf: document.contentType === 'application/pdf',
+      links: (${LINKS}).slice(0, ${links}).map(({ href, text }) => ({ href, text: text.slice(0, ${linkText}) })),
+    }
+  })()`
 }
 
 /** The page's own file, as a data URI; nothing when it is larger. */

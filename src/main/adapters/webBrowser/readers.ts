@@ -1,15 +1,21 @@
+interface Place {
+  address: string
+  /** Where its text goes on. */
+  nextPart: number
+}
+
 /**
  * All who read the web share one page. Whoever has a name finds it again where they left it: links, "back" and a picture of the
  * page mean something else on another one.
  */
 export function createReaders() {
-  /** The addresses at which each has been, the latest last. */
-  const trails = new Map<string, string[]>()
+  /** Where each has been, the latest last. */
+  const trails = new Map<string, Place[]>()
   let last: string | undefined
 
   return {
     /** Where the page has to go first; nothing when it is there, or when this reader takes it as it is. */
-    placeOf(reader: string | undefined): string | undefined {
+    placeOf(reader: string | undefined): Place | undefined {
       return reader === undefined || reader === last ? undefined : trails.get(reader)?.at(-1)
     },
     /** The page was closed: whoever goes on needs it again. */
@@ -21,14 +27,15 @@ export function createReaders() {
       const trail = trails.get(reader) ?? []
       if (trail.length < 2) return undefined
       trail.pop()
-      return trail.at(-1)
+      return trail.at(-1)?.address
     },
-    /** Whoever has led the page to this address. */
-    note(reader: string | undefined, address: string): void {
+    /** Whoever has led the page to this place. */
+    note(reader: string | undefined, place: Place): void {
       last = reader
-      if (reader === undefined || address === '') return
+      if (reader === undefined || place.address === '') return
       const trail = trails.get(reader) ?? []
-      if (trail.at(-1) !== address) trail.push(address)
+      if (trail.at(-1)?.address === place.address) trail.pop()
+      trail.push(place)
       trails.set(reader, trail)
     },
   }

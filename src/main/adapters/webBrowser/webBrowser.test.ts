@@ -13,7 +13,7 @@ function openPage() {
     async evaluateApart() {
       if (page.hangs) throw new PageHangsError()
     },
-    read: async () => ({ title: '', url: '', text: 'Words', isPdf: false, links: [] }),
+    read: async () => ({ title: '', url: '', begin: 0, text: 'Words', isPdf: false, links: [] }),
     visited: [] as string[],
     async navigate(url: string) {
       page.url = url

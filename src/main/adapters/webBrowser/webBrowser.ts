@@ -60,6 +60,7 @@ const MOST_RESULTS = 50
 const snapshotSchema = z.object({
   title: z.string(),
   url: z.string(),
+  begin: z.number(),
   text: z.string(),
   isPdf: z.boolean(),
   links: z.array(z.object({ text: z.string(), href: z.string() })),
@@ -74,6 +75,8 @@ export function createWebBrowser(deps: WebBrowserDeps) {
   let showsNext = false
   let isEnding = false
   let lastInLine: Promise<unknown> = Promise.resolve()
+  /** Where the page's text goes on after the part that was read last. */
+  let nextPart = 0
   const readers = createReaders()
 
   function getState(): WebBrowserState {
@@ -166,14 +169,18 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     try {
       return await work()
     } finally {
-      readers.note(reader, current.url)
+      readers.note(reader, { address: current.url, nextPart })
     }
   }
 
   /** Where they left it, also when others have led the page elsewhere since. */
   async function comeBack(current: BrowserPage, reader: string | undefined, signal?: AbortSignal) {
-    const address = readers.placeOf(reader)
-    if (address !== undefined) await leading(current, reader, () => current.navigate(address, LOAD_MS, signal))
+    const place = readers.placeOf(reader)
+    if (!place) return
+    await leading(current, reader, async () => {
+      await load(current, place.address, signal)
+      nextPart = place.nextPart
+    })
   }
 
   async function goBack(current: BrowserPage, reader: string | undefined, signal?: AbortSignal) {
@@ -187,6 +194,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
 
   async function load(current: BrowserPage, url: string, signal?: AbortSignal): Promise<WebPageSnapshot> {
     log.info(`Navigating web browser to ${url}`, 'web-browser')
+    nextPart = 0
     await current.navigate(url, LOAD_MS, signal)
     return readLoaded(current, signal)
   }
@@ -200,22 +208,30 @@ export function createWebBrowser(deps: WebBrowserDeps) {
     }
   }
 
-  async function read(current: BrowserPage, signal?: AbortSignal): Promise<WebPageSnapshot> {
-    const answer = await current.read(readPageScript(PAGE_LIMITS), REACTION_MS, signal)
-    const { links, isPdf, ...snapshot } = snapshotSchema.parse(answer)
+  async function read(
+    current: BrowserPage,
+    signal?: AbortSignal,
+    from = 0,
+    element = ':target',
+  ): Promise<WebPageSnapshot> {
+    const answer = await current.read(readPageScript(PAGE_LIMITS, from, element), REACTION_MS, signal)
+    const { links, isPdf, begin, ...snapshot } = snapshotSchema.parse(answer)
     tellState()
-    const text = isPdf ? await readDocument(current, snapshot.url) : snapshot.text
+    const rest = isPdf ? await readDocument(current, snapshot.url, begin) : snapshot.text
+    const goesOn = rest.length > PAGE_LIMITS.text
+    const text = goesOn ? `${rest.slice(0, PAGE_LIMITS.text - 1)}…` : rest
+    nextPart = goesOn ? begin + text.length - 1 : begin
     return { ...snapshot, text, links: links.map((link, index) => ({ index, ...link })) }
   }
 
   /** The browser draws a PDF document, but doesn't give its text. */
-  async function readDocument(current: BrowserPage, url: string): Promise<string> {
+  async function readDocument(current: BrowserPage, url: string, begin: number): Promise<string> {
     try {
       const name = decodeURIComponent(new URL(url).pathname.split('/').at(-1) ?? '')
       const file = await current.evaluateApart(pageFileScript(LARGEST_PDF), LOAD_MS)
       if (typeof file !== 'string') throw new Error(`“${name}” is too large to be read.`)
       const text = await readDocumentText(Buffer.from(file.slice(file.indexOf(',') + 1), 'base64'), name, 'pdf')
-      return text.slice(0, PAGE_LIMITS.text)
+      return text.slice(begin)
     } catch (error) {
       return `(A PDF document without readable text: ${extractMessage(error)})`
     }
@@ -273,6 +289,7 @@ export function createWebBrowser(deps: WebBrowserDeps) {
       const address = resultsAddress(searchAddress(), words)
       const find = async (current: BrowserPage) => {
         log.info(`Searching web for: ${words}`, 'web-browser')
+        nextPart = 0
         const { status = 200, statusText = '' } = await current.navigate(address, LOAD_MS, signal)
         // Without results nobody could tell it from a search that found nothing.
         if (status >= 400) throw new Error(`The search service refused: ${status} ${statusText}`.trim())
@@ -289,9 +306,12 @@ export function createWebBrowser(deps: WebBrowserDeps) {
         if (interaction.action !== 'back') await comeBack(current, reader, signal)
         return leading(current, reader, async () => {
           if (interaction.action === 'click') return click(current, interaction, signal)
-          if (interaction.action === 'back') await goBack(current, reader, signal)
-          else await current.evaluateApart(scrollScript(interaction.selector), REACTION_MS)
-          return read(current, signal)
+          if (interaction.action === 'back') {
+            await goBack(current, reader, signal)
+            return readLoaded(current, signal)
+          }
+          await current.evaluateApart(scrollScript(interaction.selector), REACTION_MS)
+          return read(current, signal, nextPart, interaction.selector)
         })
       }, signal),
 
