@@ -243,6 +243,7 @@ test('a kiosk whose settings can’t be read any more stays shut, and the Admin 
   await refusal.waitFor()
 
   await expect(station.hostApi.mcp.addServer('visitors', { command: 'visitors-program' })).rejects.toThrow('disabled')
+  await expect(station.hostApi.mcp.invokeServerTool('owners', 'read', {})).rejects.toThrow('disabled')
 
   const passcode = await askToLeaveStation(page)
   await passcode.fill(PASSCODE)

@@ -8,10 +8,8 @@ export const mcpRows = {
   'mcp:stopServer': invoke<[serverId: string], McpStatus>(),
   'mcp:getServerStatus': invoke<[serverId: string], McpStatus>(),
   'mcp:listServerTools': invoke<[serverId: string], McpToolInfo[]>(),
-  'mcp:invokeServerTool': invoke<
-    [serverId: string, toolName: string, args: Record<string, unknown>],
-    McpToolCallResult
-  >(),
+  'mcp:invokeServerTool':
+    lockable(invoke<[serverId: string, toolName: string, args: Record<string, unknown>], McpToolCallResult>()),
   'mcp:openConfig': lockable(send<[]>()),
   'mcp:openConfigInFolder': lockable(send<[]>()),
   'mcp:reloadConfig': invoke<[], McpServerInfo[]>(),
