@@ -32,7 +32,10 @@ int wmain(void) {
 
   STARTUPINFO start = {.cb = sizeof start};
   PROCESS_INFORMATION program;
-  if (!CreateProcess(NULL, command, NULL, NULL, TRUE, 0, NULL, NULL, &start, &program)) return 1;
+  // Of some thousand programs wine doesn't start one, for no reason.
+  for (int attempt = 1; !CreateProcess(NULL, command, NULL, NULL, TRUE, 0, NULL, NULL, &start, &program); attempt++) {
+    if (GetLastError() != ERROR_INTERNAL_ERROR || attempt == 3) return 1;
+  }
   WaitForSingleObject(program.hProcess, INFINITE);
   DWORD code = 1;
   GetExitCodeProcess(program.hProcess, &code);

@@ -56,6 +56,7 @@ export const excluded: Record<string, Excluded> = {
       'gives pages the probe, everything else as it is',
       'one file that may not go keeps all of them back',
       'links that lead back to where they lie',
+      'ln -s "$PWD/notes.txt"',
       'a folder is refused in words for its owner',
       'a turn that an answer started reports under it',
     ],
