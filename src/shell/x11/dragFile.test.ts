@@ -90,6 +90,7 @@ test.skipIf(!hasXServer)('a dragged file reaches the program that it is dropped 
   fileManager.release()
   await drag
   expect(await fileManager.dropped).toBe('file:///a/ein%20%22Film%22.mp4\r\n')
-  expect(await fileManager.pictureAtPointer()).toBeUndefined()
+  // Windows of a connection that has closed go a moment later.
+  await expect.poll(fileManager.pictureAtPointer).toBeUndefined()
   fileManager.close()
 })
