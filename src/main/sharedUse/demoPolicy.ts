@@ -9,6 +9,7 @@ import {
   normalizeSharedUseOptions,
 } from '../../common/lib/sharedUse/options.ts'
 import { isHashedDemoPasscode } from '../../common/lib/sharedUse/passcodeForm.ts'
+import { tryTo } from '../../common/lib/tryTo.ts'
 import { SharedUseOptionsSchema, type SharedUseOptions } from '../../common/types/settings.ts'
 import type { DemoModeValues } from '../../common/types/sharedUse.ts'
 import type { RegistryValueChange } from '../adapters/install/elevated/elevatedRegistry.ts'
@@ -45,11 +46,7 @@ function decode(key: OptionKey, stored: RegistryValue | undefined): unknown {
 
 /** Typed by hand it is the list itself; the application writes it in characters that the elevated writer takes. */
 function readList(stored: string): unknown {
-  try {
-    return JSON.parse(stored.startsWith('[') ? stored : Buffer.from(stored, 'base64').toString('utf8'))
-  } catch {
-    return undefined
-  }
+  return tryTo(() => JSON.parse(stored.startsWith('[') ? stored : Buffer.from(stored, 'base64').toString('utf8')))
 }
 
 /** What an elevated run has to write, in its order. The switch goes first when turned off and comes last when turned on. */

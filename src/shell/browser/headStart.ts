@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { settlesWithin } from '../../common/lib/settlesWithin.ts'
+import { tryTo } from '../../common/lib/tryTo.ts'
 import { isSnap, keepOutput, type BrowserCommand, type BrowserExit, type BrowserProcess } from './launchBrowser.ts'
 
 /** The pipes' files, and the descriptors under which this process has them open after a head start. */
@@ -25,7 +26,7 @@ export async function takeHeadStart(
 ): Promise<BrowserProcess | undefined> {
   if (process.platform !== 'linux') return undefined
   const folder = join(profileFolder, 'headStart')
-  const noted = readNote(folder)
+  const noted = tryTo(() => readFileSync(join(folder, 'command'), 'utf8'))
   const wanted = writeAsNote(command)
   if (process.env.ZMBX_HEAD_START === undefined) await awaitEarlierBrowser(folder)
   else {
@@ -59,14 +60,6 @@ function writeAsNote({ program, switches, variables }: BrowserCommand): string |
   if (isSnap(program)) return undefined
   const lines = [...Object.entries(variables).map(([name, value]) => `${name}=${value}`), '', program, ...switches]
   return lines.some((line) => line.includes('\n')) ? undefined : `${lines.join('\n')}\n`
-}
-
-function readNote(folder: string): string | undefined {
-  try {
-    return readFileSync(join(folder, 'command'), 'utf8')
-  } catch {
-    return undefined
-  }
 }
 
 /** Without a note the next start takes a moment longer, which is no reason to fail. */

@@ -9,6 +9,7 @@ import { homedir, hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { settlesWithin } from '../../common/lib/settlesWithin.ts'
+import { tryTo } from '../../common/lib/tryTo.ts'
 import { pathLanguage } from '../system/pathLanguage.ts'
 import { withoutLauncher, type BrowserProgram } from './debianLauncher.ts'
 import { connectDevTools, type DevTools } from './devTools.ts'
@@ -281,9 +282,5 @@ function unlockProfile(folder: string) {
 
 /** A browser in a snap can't read the hidden folders of the user's home. */
 export function isSnap(program: string): boolean {
-  try {
-    return basename(realpathSync(program)) === 'snap'
-  } catch {
-    return false
-  }
+  return tryTo(() => basename(realpathSync(program))) === 'snap'
 }

@@ -4,6 +4,7 @@
  */
 import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { tryTo } from '../../common/lib/tryTo.ts'
 
 export interface System {
   platform: NodeJS.Platform
@@ -40,12 +41,4 @@ const thisSystem: System = {
       const { uid, mode } = statSync(realpathSync(path))
       return uid === 0 && (mode & SET_USER_ID) !== 0
     }) ?? false,
-}
-
-function tryTo<Answer>(work: () => Answer): Answer | undefined {
-  try {
-    return work()
-  } catch {
-    return undefined
-  }
 }

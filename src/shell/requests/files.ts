@@ -5,6 +5,7 @@
 import { open, stat } from 'node:fs/promises'
 import { isAbsolute, join, relative } from 'node:path'
 import { hasErrorCode } from '../../common/lib/hasErrorCode.ts'
+import { tryTo } from '../../common/lib/tryTo.ts'
 import { contentType } from './contentTypes.ts'
 
 export interface Piece {
@@ -52,19 +53,11 @@ export async function answerWithFile(path: string, headers: Record<string, strin
  * first and contained afterwards: an encoded "../" has passed every parser unseen.
  */
 export function fileBelow(folder: string, encodedPath: string): string | undefined {
-  const path = decodePath(encodedPath)
+  const path = tryTo(() => decodeURIComponent(encodedPath))
   if (path === undefined) return undefined
   const file = join(folder, path)
   const fromFolder = relative(folder, file)
   return fromFolder.startsWith('..') || isAbsolute(fromFolder) ? undefined : file
-}
-
-function decodePath(path: string): string | undefined {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return undefined
-  }
 }
 
 export function notFound(headers: Record<string, string> = {}): Answer {

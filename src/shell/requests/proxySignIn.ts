@@ -2,6 +2,7 @@
  * Signs the browser in at a proxy that asks for a name and password. They never stand on its command line, which
  * everybody on this computer can read, and which takes no address that holds them.
  */
+import { tryTo } from '../../common/lib/tryTo.ts'
 import type { DevToolsSession } from '../browser/devTools.ts'
 import type { ShellOptions } from '../types.ts'
 
@@ -41,9 +42,5 @@ export function signInAtProxy(browser: DevToolsSession, proxy: Proxy | undefined
 
 /** People also write a "%" as it is. */
 function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return tryTo(() => decodeURIComponent(text)) ?? text
 }

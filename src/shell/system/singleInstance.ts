@@ -5,6 +5,7 @@
  */
 import { connect, createServer, type Server } from 'node:net'
 import { userInfo } from 'node:os'
+import { tryTo } from '../../common/lib/tryTo.ts'
 import { isHeldByStranger } from './nameHolder.ts'
 
 export interface InstanceLock {
@@ -80,12 +81,8 @@ function tellRunningInstance(address: string): Promise<boolean> {
 
 /** Every program on this computer can reach the name, so nothing is taken for granted. */
 function parseArguments(text: string): string[] | undefined {
-  try {
-    const argv: unknown = JSON.parse(text)
-    return Array.isArray(argv) && argv.every((entry) => typeof entry === 'string') ? argv : undefined
-  } catch {
-    return undefined
-  }
+  const argv = tryTo<unknown>(() => JSON.parse(text))
+  return Array.isArray(argv) && argv.every((entry) => typeof entry === 'string') ? argv : undefined
 }
 
 export function instanceAddress(folder: string): string {

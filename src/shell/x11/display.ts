@@ -41,6 +41,16 @@ export async function connectX11(): Promise<X11Display> {
   }
 }
 
+/** The connection ends with the work. */
+export async function connected<Answer>(work: (display: X11Display) => Promise<Answer>): Promise<Answer> {
+  const display = await connectX11()
+  try {
+    return await work(display)
+  } finally {
+    display.close()
+  }
+}
+
 type Request<Result> = (done: (error: Error | undefined | null, result: Result) => void) => void
 
 export function ask<Result>(request: Request<Result>): Promise<Result> {

@@ -4,7 +4,7 @@
  */
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { ask, connectX11, type X11Display } from './display.ts'
+import { ask, connected, type X11Display } from './display.ts'
 import { moveDragImage, readDragImage, showDragImage, type DragImage } from './dragImage.ts'
 
 const ATOMS = [
@@ -37,19 +37,12 @@ const FOLLOW_MS = 16
 const FINISH_TIMEOUT_MS = 10_000
 
 /** Settles when the file was dropped or let go. `icon` is the picture of a file that is none. */
-export async function dragFile(path: string, icon: string): Promise<void> {
-  const display = await connectX11()
-  try {
+export function dragFile(path: string, icon: string): Promise<void> {
+  return connected(async (display) => {
     const names = await Promise.all(ATOMS.map(async (name) => [name, await display.atom(name)] as const))
-    await drag(
-      display,
-      Object.fromEntries(names) as Atoms,
-      `${pathToFileURL(path).href}\r\n`,
-      readDragImage(path, icon),
-    )
-  } finally {
-    display.close()
-  }
+    const atoms = Object.fromEntries(names) as Atoms
+    await drag(display, atoms, `${pathToFileURL(path).href}\r\n`, readDragImage(path, icon))
+  })
 }
 
 async function drag(display: X11Display, atoms: Atoms, uriList: string, reading: Promise<DragImage>): Promise<void> {

@@ -5,7 +5,7 @@ import type { XComposite } from 'x11'
 import type { DesktopWindow, DesktopWindows, Size } from '../desktop.ts'
 import { fitPixels } from '../pixels.ts'
 import { encodePng } from '../png.ts'
-import { ask, connectX11, type X11Display } from './display.ts'
+import { ask, connected, type X11Display } from './display.ts'
 
 const VIEWABLE = 2
 const Z_PIXMAP = 2
@@ -22,15 +22,6 @@ export function createX11Windows(): DesktopWindows {
         const { width, height } = await ask<Size>((done) => client.GetGeometry(root, done))
         return { width, height }
       }),
-  }
-}
-
-async function connected<Answer>(work: (display: X11Display) => Promise<Answer>): Promise<Answer> {
-  const display = await connectX11()
-  try {
-    return await work(display)
-  } finally {
-    display.close()
   }
 }
 

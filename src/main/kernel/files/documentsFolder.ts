@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { tryTo } from '../../../common/lib/tryTo.ts'
 import { findWindowsDocuments } from '../../../shell/win32/documentsFolder.ts'
 
 let onWindows: string | undefined
@@ -8,12 +9,7 @@ let onWindows: string | undefined
 /** The folder in which the user looks for documents. */
 export function documentsFolder(): string {
   if (process.platform !== 'win32') return ownDocumentsFolder()
-  try {
-    onWindows ??= findWindowsDocuments()
-  } catch {
-    // A library of the system's can't be called.
-  }
-  return (onWindows ??= ownDocumentsFolder())
+  return (onWindows ??= tryTo(findWindowsDocuments) ?? ownDocumentsFolder())
 }
 
 /**
@@ -24,12 +20,10 @@ export function ownDocumentsFolder(): string {
   const { env } = process
   if (process.platform === 'win32') return join(env.USERPROFILE || homedir(), 'Documents')
   const home = env.HOME || homedir()
-  try {
-    const choices = readFileSync(join(env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'), 'utf8')
-    const chosen = /^XDG_DOCUMENTS_DIR="(.+)"/m.exec(choices)?.[1]?.replace('$HOME', home)
-    if (chosen?.startsWith('/')) return chosen
-  } catch {
-    // Not every desktop has the file.
-  }
-  return join(home, 'Documents')
+  // Not every desktop has the file.
+  const choices = tryTo(() =>
+    readFileSync(join(env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'), 'utf8'),
+  )
+  const chosen = /^XDG_DOCUMENTS_DIR="(.+)"/m.exec(choices ?? '')?.[1]?.replace('$HOME', home)
+  return chosen?.startsWith('/') ? chosen : join(home, 'Documents')
 }
