@@ -134,12 +134,20 @@ export function createWindows({ devTools, first, kiosk, open, ...services }: Win
         )
       }
       const page = await comingPage
-      if (!livePages.has(page.targetId)) throw new WindowClosedError(`The window "${options.title}" was closed`)
+      const failUnlessOpen = () => {
+        if (!livePages.has(page.targetId)) throw new WindowClosedError(`The window "${options.title}" was closed`)
+      }
+      failUnlessOpen()
       const opened = createShellWindow(page, options, { browser, ...services }, firstAnswers)
       openWindows.set(page.targetId, opened)
-      if (!isFirst) await place(page, opened.window, options)
-      else if (kiosk) await opened.window.setFullScreen(true)
-      else if (width !== first.width || height !== first.height) await opened.window.setBounds({ width, height })
+      try {
+        if (!isFirst) await place(page, opened.window, options)
+        else if (kiosk) await opened.window.setFullScreen(true)
+        else if (width !== first.width || height !== first.height) await opened.window.setBounds({ width, height })
+      } catch (error) {
+        failUnlessOpen()
+        throw error
+      }
       return opened.window
     },
     list: () => [...openWindows.values()].map(({ window }) => window),
