@@ -1,15 +1,6 @@
 /** Follows a page of the web from one document to the next. It may lead on by itself, also before it has loaded. */
 import type { DevToolsSession } from './devTools.ts'
 
-interface Whereabouts {
-  /** Another number for each document. */
-  document: number
-  /** It makes way for another, now or in a moment. */
-  isLeaving: boolean
-  /** The next one is on its way, or not all of this one is there. */
-  isComing: boolean
-}
-
 /** Seconds. Some pages load themselves anew every few minutes; nobody waits for that. */
 const A_MOMENT = 1
 
@@ -52,10 +43,14 @@ export function followMoves(page: DevToolsSession, frameId: string) {
   page.on('Page.loadEventFired', settle)
 
   return {
-    whereabouts(): Whereabouts {
-      const isLeaving = isAwaited || isAnnounced
-      return { document, isLeaving, isComing: isLeaving || isLoading }
-    },
+    whereabouts: () => ({
+      /** Another number for each document. */
+      document,
+      /** It makes way for another, now or in a moment. */
+      isLeaving: isAwaited || isAnnounced,
+      /** The next one is on its way, or not all of this one is there. */
+      isComing: isLoading || isAnnounced,
+    }),
     /** The end of a loading that somebody else may have started, or of one that comes to nothing. */
     nextLoad: () => settled.promise,
   }
