@@ -64,9 +64,8 @@ vi.mock('./adapters/install/freePort.ts', () => ({
 }))
 vi.mock('./adapters/install/processes/ownedProcesses.ts', () => ({
   spawnBackend: (_command: string, args: string[]) => now.programs.spawn('chat', args),
-  hasEnded: ({ exitCode, signalCode }: ChildProcess) => exitCode !== null || signalCode !== null,
-  signalGroup: (child: ChildProcess, signal: NodeJS.Signals) => child.kill(signal),
-  ownedPids: (service: string) => now.programs.of(service === COMFY ? COMFY : 'chat').map(() => 1),
+  // As many as there are; nobody can be ended by them.
+  ownedPids: (service: string) => now.programs.of(service === COMFY ? COMFY : 'chat').map(() => Number.NaN),
   refuseNewBackends: () => now.programs.refuseMore(),
   runningProcesses: () => now.programs.running(),
 }))

@@ -52,7 +52,7 @@ test('a browser that only puts its update in place, and ends, is started once mo
 test('a browser that hangs ends with the application all the same', async () => {
   app = await startApp()
   app = await app.restart()
-  const browser = Number(readFileSync(join(folder(), 'process'), 'utf8'))
+  const browser = Number.parseInt(readFileSync(join(folder(), 'process'), 'utf8'))
   process.kill(browser, 'SIGSTOP')
   app = await app.restart(() => {
     expect(app.output()).toContain('user data stopped')

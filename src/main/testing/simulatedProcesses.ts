@@ -26,15 +26,14 @@ const LOADING_MS: Record<Launch, number> = { fine: 250, slow: 200_000, refuses: 
 export function createSimulatedProcesses(clock: TestClock) {
   const launches: Launch[] = []
   const servers = new Map<ChildProcess, SimulatedServer>()
-  let lastPid = 1000
   let isClosing = false
 
   function spawn(owner: string, args: string[]): ChildProcess {
     if (isClosing) throw new Error('the application is closing')
     const launch = launches.shift() ?? 'fine'
     const ended = new AbortController()
+    // It has no process id: a real program may have the number, and would be ended in its place.
     const child = Object.assign(new EventEmitter(), {
-      pid: (lastPid += 1),
       exitCode: null as number | null,
       signalCode: null as NodeJS.Signals | null,
       killed: false,

@@ -426,7 +426,7 @@ test.runIf(process.platform !== 'win32')(
   'what a command of the real computer leaves running goes on, and is not waited for',
   async () => {
     const { use } = await tools({ unsandboxed: true })
-    const left = Number(await use('bash', { command: 'sleep 1000 & echo $!', timeout: 10 }))
+    const left = Number.parseInt(await use('bash', { command: 'sleep 1000 & echo $!', timeout: 10 }))
     expect(process.kill(left)).toBe(true)
   },
 )
