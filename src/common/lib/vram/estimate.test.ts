@@ -73,6 +73,13 @@ test.each<[string, GgufArch, Partial<LlamaCppRuntime>, string, number]>([
     2264924160,
   ],
   ['latent attention in some layers', { ...latent, headCountKvByLayer: [1, 0, 0] }, {}, 'mla', (2264924160 / 60) * 58],
+  [
+    'latent attention in an older file, whose heads keep keys and values',
+    { ...latent, blockCount: 27, headCountKv: 16, keyLength: 192, valueLength: 128 },
+    {},
+    'gqa',
+    27 * 32768 * 16 * (192 + 128) * 2,
+  ],
   ['sliding windows', windowed, {}, 'swa', 232783872],
   ['windows kept full', windowed, { swaFull: true }, 'swa', 18 * 32768 * 2048],
   [
@@ -137,6 +144,11 @@ test('an estimate is the sum of its parts, to the byte', () => {
     totalBytes: 1250,
     kvPath: 'none',
   })
+  expect(estimateLlamaCppVram({ ...context, arch: hybrid, weightsBytes: 0, nParallel: 4 })).toMatchObject({
+    kvCacheBytes: 1073741824,
+    recurrentStateBytes: 4 * 52690944,
+    computeBufferBytes: 38587596,
+  })
   expect([estimateComputeBufferBytes(hybrid), estimateComputeBufferBytes(hybrid, { nParallel: 2 })]).toEqual([
     38587596, 623430860,
   ])
@@ -188,6 +200,16 @@ test.each<[string, GgufArch, GgufArch]>([
     { slidingWindowPattern: sixth },
   ],
   ['the same where nothing is stated', archOf('gemma3n', windows), { slidingWindowPattern: sixth }],
+  ...['gemma2', 'gpt-oss'].map((name): [string, GgufArch, GgufArch] => [
+    `that every second layer of ${name} does`,
+    archOf(name, windows),
+    { slidingWindowPattern: [true, false, true, false, true, false] },
+  ]),
+  [
+    'windows that the server ignores',
+    archOf('phi3', windows),
+    { slidingWindowPattern: Array.from({ length: 6 }, () => false) },
+  ],
   [
     'no windows stated',
     archOf('gemma3', { ...windows, 'attention.sliding_window_pattern': u32(0) }),
@@ -220,7 +242,8 @@ test.each<[string, GgufArch, GgufArch]>([
     { blockCount: undefined, slidingWindowPattern: undefined },
   ],
 ])('a head tells %s', (_name, arch, fields) => {
-  expect({ ...fields, ...arch }).toMatchObject(fields)
+  const told = Object.keys(fields).map((field) => [field, arch[field as keyof GgufArch]])
+  expect(Object.fromEntries(told)).toEqual(fields)
 })
 
 test.each<[GgufArch, boolean]>([

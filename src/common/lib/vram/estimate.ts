@@ -38,7 +38,8 @@ export function estimateLlamaCppVram(input: EstimateInput): LlamaCppVramEstimate
   const recurrentStateBytes = mambaRecurrentStateBytes(arch, nParallel)
   // A hybrid's cache comes with its recurrent state, which has a line of its own here.
   const kvCacheBytes = kv.path === 'hybrid' ? Math.max(0, kv.bytes - recurrentStateBytes) : kv.bytes
-  const computeBufferBytes = estimateComputeBufferBytes(arch, input)
+  // However many sequences there are: of each the server works out one word at a time.
+  const computeBufferBytes = estimateComputeBufferBytes(arch, { nUbatch: input.nUbatch })
   const fileBytes = Math.max(0, input.weightsBytes)
   const weightsBytes = fileBytes + Math.max(0, mmprojBytes)
   const mtpBytes =

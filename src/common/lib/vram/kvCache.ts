@@ -83,7 +83,9 @@ function targetKvExcludesNextn({ architecture = '', nextnPredictLayers, ...arch 
 export function kvEstimate(arch: GgufArch, runtime: LlamaCppRuntime): KvEstimate {
   if (!canEstimateKv(arch) || runtime.contextSize <= 0) return { bytes: 0, path: 'none' }
   const cache = settleCache(arch, runtime)
-  if (arch.kvLoraRank !== undefined) return { bytes: latentBytes(arch, arch.kvLoraRank, cache), path: 'mla' }
+  // With more heads it is an older file, and the server keeps all their keys and values.
+  if (arch.kvLoraRank !== undefined && (arch.headCountKv ?? 1) <= 1)
+    return { bytes: latentBytes(arch, arch.kvLoraRank, cache), path: 'mla' }
   const { cells } = cache
   if (isHybrid(arch)) {
     const attention = attentionLayers(cache.allLayers, arch.fullAttentionInterval) * cells * layerBytes(arch, cache)

@@ -31,10 +31,13 @@ const numberFields: Record<string, NumberField> = {
   nextn_predict_layers: 'nextnPredictLayers',
 }
 
-/** Of architectures whose files don't say how often a layer sees the whole context. */
+/** Of architectures whose files don't say how often a layer sees the whole context. The server uses no windows of phi3. */
 const defaultWindowPeriods = new Map([
+  ['gemma2', 2],
   ['gemma3', 6],
   ['gemma3n', 6],
+  ['gpt-oss', 2],
+  ['phi3', 1],
 ])
 
 /** No model comes near it; a damaged file may name billions, and the estimate goes through them one by one. */

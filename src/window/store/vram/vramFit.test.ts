@@ -67,6 +67,12 @@ async function openWindow({ gpus = [gpu(16384, { memUsedMiB: 2048 })], device, r
   }
 }
 
+test('a sliding window is kept for each of the four sequences that the server is ready for', async () => {
+  const arch = { ...dense.arch, slidingWindow: 1024, slidingWindowPattern: Array.from({ length: 32 }, () => true) }
+  const { first } = await openWindow({ read: () => ({ ...dense, arch }) })
+  expect(first.summary.value?.current.contextBytes).toBe(32 * (4 * 1024 + 512) * 4096 + 38587596)
+})
+
 test('the active model is judged at three context sizes against the whole card', async () => {
   const {
     chat,

@@ -18,6 +18,9 @@ import { useTextInference } from '../chat/textInference.ts'
 import { useComputeMetrics } from './computeMetrics.ts'
 import { useVramInputs, type VramInputsTarget } from './vramInputs.ts'
 
+/** The server is ready for so many sequences unless it is told otherwise, and keeps windows and states for each. */
+const SERVER_SLOTS = 4
+
 /** The least that must be known of a model to judge it. */
 export interface VramFitTarget extends VramInputsTarget {
   llamaCppArgs?: string
@@ -117,7 +120,8 @@ function summarize(
   const { maxContextSize, llamaCppArgs = '' } = target
   const mtp = llamaCppArgs.includes('draft-mtp')
   const pointAt = (contextTokens: number): VramFitPoint => {
-    const { weightsBytes: baseBytes, totalBytes } = estimateLlamaCppVram({ ...inputs, contextSize: contextTokens, mtp })
+    const runtime = { contextSize: contextTokens, nParallel: SERVER_SLOTS, mtp }
+    const { weightsBytes: baseBytes, totalBytes } = estimateLlamaCppVram({ ...inputs, ...runtime })
     return {
       contextTokens,
       baseBytes,
