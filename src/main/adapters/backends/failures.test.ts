@@ -102,6 +102,10 @@ test.each([
   ['install/no-connection', 'Failed to download uv.tar.gz from http://host: connect ECONNREFUSED 10.0.0.1:443'],
   ['install/no-connection', 'error: Failed to fetch: `https://host/simple/`\n  Caused by: dns error'],
   ['install/no-connection', "fatal: unable to access 'https://host/x/': Could not resolve host: host"],
+  [
+    'install/no-connection',
+    'error: RPC failed; curl 18 transfer closed with outstanding read data remaining\nfatal: early EOF\nfatal: fetch-pack: invalid index-pack output',
+  ],
   ['install/disk-full', "ENOSPC: no space left on device, write '/a'"],
   [
     'install/disk-full',

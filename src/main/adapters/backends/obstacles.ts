@@ -42,7 +42,7 @@ const OBSTACLES: [TextCode, RegExp][] = [
   ],
   [
     'install/no-connection',
-    /fetch failed|\bENOTFOUND|EAI_AGAIN|ECONN(?:REFUSED|RESET)|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|other side closed|socket hang up|error sending request|dns error|could not resolve host|couldn't connect to server|name resolution|download truncated/i,
+    /fetch failed|\bENOTFOUND|EAI_AGAIN|ECONN(?:REFUSED|RESET)|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|other side closed|socket hang up|error sending request|dns error|could not resolve host|couldn't connect to server|name resolution|download truncated|early EOF/i,
   ],
 ]
 
