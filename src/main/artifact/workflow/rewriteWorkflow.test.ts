@@ -65,7 +65,7 @@ test('the same picture is one file, whatever it comes from', async () => {
     input('image', 'D', ''),
     input('image', 'E', 'data:image/png;base64,YnJva2Vu'),
   ])
-  expect(values[0]).toMatch(/^zembrix-[0-9a-f]{64}\.png$/)
+  expect(values[0]).toMatch(/^[0-9a-f]{64}\.png$/)
   expect(values[1]).toBe(values[0])
   expect(values[3]).toBe('preset')
   const [first, , empty, broken] = uploads
@@ -107,7 +107,7 @@ test.each([1, 2])(
 
 test('a film is uploaded as it is', async () => {
   const { values, uploads } = await rewrite({ 1: 'Film' }, [input('video', 'Film', 'data:video/mp4;base64,AAAA')])
-  expect(values[0]).toMatch(/^zembrix-[0-9a-f]{64}\.mp4$/)
+  expect(values[0]).toMatch(/^[0-9a-f]{64}\.mp4$/)
   expect([uploads[0]!.data.type, uploads[0]!.data.size]).toEqual(['video/mp4', 3])
 })
 

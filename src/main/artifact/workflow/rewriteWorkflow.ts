@@ -2,11 +2,8 @@
  * Turns a preset's workflow into the graph of one run: settings and inputs go in, pictures and videos are uploaded under
  * names that come from their content, and what nobody needs leaves.
  */
-import { createHash } from 'node:crypto'
-import { setImmediate } from 'node:timers/promises'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { isImageUrl } from '../../../common/lib/media/mediaUrl.ts'
-import { runInputName } from '../../../common/lib/media/runInputs.ts'
 import { injectKsrvImageUrl, injectSdCppImageUrl } from '../../../common/lib/media/workflow/imageServers.ts'
 import {
   bypassOptionalModelNodes,
@@ -18,6 +15,7 @@ import { findKeysByTitle } from '../../../common/lib/media/workflow/nodes.ts'
 import { modifySettingInWorkflow } from '../../../common/lib/media/workflow/standardSettings.ts'
 import type { ArtifactRunParams, ArtifactRunRequest } from '../../../common/types/media.ts'
 import type { ComfyUIApiWorkflow, ComfyUiPreset } from '../../../common/types/preset.ts'
+import { runInputName } from '../../kernel/files/runInputs.ts'
 import type { ComfyUpload } from '../comfy/comfyClient.ts'
 import { bytesOf, mimeOf, reencodeImageTo8BitPng } from './reencodeImage.ts'
 
@@ -40,9 +38,6 @@ interface WorkflowRewriteDeps {
 /** A 1 x 1 picture without any colour, for optional inputs that stay empty. */
 const EMPTY_PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNgYAAAAAMAASsJTYQAAAAASUVORK5CYII='
-
-/** A multiple of three, so that no group of base64 is torn. */
-const PIECE_BYTES = 3 * 2 ** 20
 
 const PICTURE_TYPES: readonly string[] = ['image', 'inpaintMask', 'outpaintCanvas']
 
@@ -143,19 +138,9 @@ async function upload(
   extension: string,
   deps: WorkflowRewriteDeps,
 ): Promise<string> {
-  const name = runInputName(await digest(bytes, type), extension)
+  const name = await runInputName(bytes, type, extension)
   await deps.uploadInputFile({ name, data: new Blob([bytes], { type }) })
   return name
-}
-
-/** A checksum of the data URI, made in pieces so that others have their turn: a large photo takes half a second. */
-async function digest(bytes: Buffer, type: string): Promise<string> {
-  const hash = createHash('sha256').update(`data:${type};base64,`)
-  for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
-    hash.update(bytes.toString('base64', at, at + PIECE_BYTES))
-    await setImmediate()
-  }
-  return hash.digest('hex')
 }
 
 function isPicture(value: unknown): boolean {

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import {
   appendFileSync,
   cpSync,
@@ -18,9 +19,9 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { comfyRepositories, fakePython, git } from '../../../../../tests/fakes/comfyui/install.ts'
 import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
-import { runInputName } from '../../../../common/lib/media/runInputs.ts'
 import { lastWords } from '../../../../common/lib/setup/lastWords.ts'
 import type { SetupProgress } from '../../../../common/types/services.ts'
+import { runInputName } from '../../../kernel/files/runInputs.ts'
 import { findFreePort } from '../../install/freePort.ts'
 import { createTestHost, type TestHost } from '../testHost.ts'
 import { ComfyUiBackendService } from './comfyUiBackendService.ts'
@@ -115,18 +116,18 @@ test('a repair brings what a custom node needs and did not get with the last upd
 test('what runs were made of goes when it ends, also after a kill, and the user’s own inputs stay', async () => {
   const service = await createService()
   await install(service)
-  const ofRun = runInputName('0'.repeat(64), 'png')
-  const leave = () => writeTree(file('input'), { [ofRun]: 'visitor', 'zembrix-logo.png': 'owner' })
+  const ofRun = await runInputName(Buffer.from('visitor'), 'image/png', 'png')
+  const damaged = await runInputName(Buffer.from('damaged'), 'image/jpeg', 'png')
+  const own = `${hash('sha256', 'owner')}.png`
+  const leave = () => writeTree(file('input'), { [ofRun]: 'visitor', [damaged]: 'damaged', [own]: 'owner' })
   leave()
   await service.start()
   const names = () => Object.keys(readTree(file('input')))
   const afterKill = names()
   leave()
   await service.stop()
-  expect([afterKill, names()]).toEqual([
-    ['example.png', 'zembrix-logo.png'],
-    ['example.png', 'zembrix-logo.png'],
-  ])
+  const kept = [own, 'example.png']
+  expect([afterKill, names()]).toEqual([kept, kept])
 })
 
 test('a new release of the application brings its own nodes with the next start', async () => {

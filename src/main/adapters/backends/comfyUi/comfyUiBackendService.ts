@@ -11,7 +11,6 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import { BACKENDS } from '../../../../common/lib/backends.ts'
-import { isRunInput } from '../../../../common/lib/media/runInputs.ts'
 import { withPatience } from '../../../../common/lib/patience.ts'
 import type {
   BackendStatus,
@@ -21,6 +20,7 @@ import type {
   InstalledBackendVersion,
   ServiceSettings,
 } from '../../../../common/types/services.ts'
+import { isRunInput } from '../../../kernel/files/runInputs.ts'
 import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
 import { writableConfigRoot } from '../../../kernel/resources/resourcesRoot.ts'
 import { resolveDefaultDevice } from '../../hardware/defaultDeviceSelection.ts'
@@ -357,10 +357,11 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
    */
   async removeRunInputs(): Promise<void> {
     const folder = this.#scratch?.input ?? join(this.serviceDir, 'input')
-    const names = await readdir(folder).catch(() => [])
-    const removals = names.filter(isRunInput).map((name) => withPatience(() => rm(join(folder, name), { force: true })))
-    for (const removal of await Promise.allSettled(removals)) {
-      if (removal.status === 'rejected') this.#info(`An input stays: ${removal.reason}`)
+    for (const name of await readdir(folder).catch(() => [])) {
+      const path = join(folder, name)
+      await withPatience(async () => {
+        if (await isRunInput(path)) await rm(path, { force: true })
+      }).catch((reason) => this.#info(`An input stays: ${reason}`))
     }
   }
 
