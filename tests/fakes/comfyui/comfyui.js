@@ -49,8 +49,11 @@ export const initialBehaviour = {
   filmBytes: 0,
 }
 
-/** @param {string[]} args */
-export async function startFakeComfyUi(args, env = process.env, root = process.cwd()) {
+/**
+ * It follows a link to its folder first of all.
+ * @param {string[]} args
+ */
+export async function startFakeComfyUi(args, env = process.env, root = realpathSync(process.cwd())) {
   const behaviour = { ...initialBehaviour, ...JSON.parse(env.FAKE_COMFYUI || '{}') }
   if (behaviour.exitCode !== null) fail(behaviour.exitCode, 'RuntimeError: told to fail')
   const flags = parseFlags(args, fail)

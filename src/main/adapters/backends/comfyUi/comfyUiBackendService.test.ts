@@ -14,9 +14,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { chmod, cp } from 'node:fs/promises'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { comfyRepositories, fakePython, git } from '../../../../../tests/fakes/comfyui/install.ts'
+import { comfyRepositories, fakePython, git, placeComfyModels } from '../../../../../tests/fakes/comfyui/install.ts'
 import { readTree, temporaryFolder, writeTree } from '../../../../../tests/fakes/tree.ts'
 import { installFakeUv } from '../../../../../tests/fakes/uv/install.ts'
 import { lastWords } from '../../../../common/lib/setup/lastWords.ts'
@@ -350,6 +350,22 @@ test('a ComfyUI that has moved to another disk, with a link in its place, is ins
     expect([realpathSync(comfy), read('models', 'checkpoints', 'mine.safetensors')]).toEqual([disk, 'a checkpoint'])
   }
   expect(git(disk, 'describe', '--tags')).toBe('v0.16.0')
+})
+
+test('a ComfyUI that has moved to another disk, with a link in its place, finds the application’s models', async () => {
+  placeComfyModels(host.installRoot, ['checkpoints/made.safetensors'])
+  const service = await createService()
+  await install(service)
+  appendFileSync(file('extra_model_paths.yaml'), 'mine:\n  loras: /l\n')
+  const disk = join(temporaryFolder(), 'deep', 'disk', 'big')
+  mkdirSync(dirname(disk), { recursive: true })
+  renameSync(comfy, disk)
+  symlinkSync(disk, comfy)
+  await service.start()
+  const headers = { Authorization: `Bearer ${service.getLoopbackAuthToken()}` }
+  const loader = await fetch(`${service.baseUrl}/object_info/CheckpointLoaderSimple`, { headers })
+  expect(await loader.text()).toContain('made.safetensors')
+  expect(read('extra_model_paths.yaml')).toMatch(/\nmine:\n  loras: \/l\n$/)
 })
 
 test.each([

@@ -54,6 +54,7 @@ import {
   sanitizeUserComfyUiParameters,
 } from './launchFlags.ts'
 import { configureComfyUiManagerSecurityLevel } from './managerSecurity.ts'
+import { updateModelPaths } from './modelFolders.ts'
 import { normalizeComfyUiRef, readDepsMarker } from './revisions.ts'
 import {
   effectiveVariant,
@@ -374,6 +375,8 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     await installBuiltinCustomNodes(shippedNodes, this.serviceDir, this.host.log).catch((error) =>
       this.#info(extractMessage(error)),
     )
+    // People move ComfyUI to another disk after its installation.
+    await updateModelPaths(this.serviceDir).catch((error) => this.#info(`The list of models stays: ${error}`))
     const scratch = this.#scratch
     const userFolder = scratch?.user ?? join(this.serviceDir, 'user')
     for (const folder of [userFolder, scratch?.temp, scratch?.input]) {

@@ -6,7 +6,7 @@ import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { Log } from '../../../observability/log.ts'
 import { ProcessError } from '../../install/processes/osProcessHelper.ts'
 import { patchFile } from '../hijacks.ts'
-import { extraModelPaths, MODEL_PATHS_FILE } from './modelFolders.ts'
+import { extraModelPaths, updateModelPaths } from './modelFolders.ts'
 import type { ComfyUiVariant } from './variants.ts'
 
 const SOURCE = 'comfyui-backend'
@@ -23,9 +23,7 @@ export async function configureComfyUi(
   try {
     if (variant === 'xpu') await addShim(serviceDir, log, installShim)
     else await removeShim(serviceDir)
-    const modelPaths = join(serviceDir, MODEL_PATHS_FILE)
-    const before = await readFile(modelPaths, 'utf8').catch(() => '')
-    await writeFile(modelPaths, extraModelPaths(before))
+    await updateModelPaths(serviceDir, extraModelPaths)
   } catch (error) {
     log.error(`Failed to configure ComfyUI: ${error}`, SOURCE)
     if (error instanceof ProcessError) throw error

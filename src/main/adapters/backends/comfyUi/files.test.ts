@@ -46,7 +46,9 @@ test('ComfyUI finds the models beside it', () => {
 })
 
 test('models that people share with other programs are found after an update, too', async () => {
-  const theirs = 'other_program:\n  base_path: D:\\Models\n  checkpoints: |\n    a\n\n    b\nthird:\n  loras: /l\n'
+  const theirs =
+    'other_program:\n  base_path: D:\\Models\n#  is_default: true\n  checkpoints: |\n    a\n\n    b\n' +
+    'Übrige:\n  loras: /l\n"on D:":\n  vae: /v\n'
   const file = 'extra_model_paths.yaml'
   const folder = writeTree(temporaryFolder(), { [file]: `# mine\n${theirs}zmbx:\n  base_path: of an older release` })
   for (const release of ['next', 'one after']) {

@@ -1,5 +1,6 @@
 /** Where ComfyUI finds the application's models. */
-import { sep } from 'node:path'
+import { readFile, realpath, writeFile } from 'node:fs/promises'
+import { dirname, join, relative, sep } from 'node:path'
 
 /** ComfyUI's kinds of models with their folders, where these have other names too. */
 const MODEL_FOLDERS: Record<string, string[]> = {
@@ -31,9 +32,10 @@ const MODEL_FOLDERS: Record<string, string[]> = {
 }
 
 export const MODEL_PATHS_FILE = 'extra_model_paths.yaml'
+const OWN_BASE = /^(zmbx:\r?\n +base_path: ).*/m
 
-/** A section of that file which isn't ours. */
-const OTHER_SECTION = /^(?!zmbx:)\w[\w .-]*:[^\n]*\n(?:[ \t][^\n]*\n|\r?\n)*/gm
+/** A section of that file which isn't ours. A comment in it may begin at the margin. */
+const OTHER_SECTION = /^(?!zmbx:)[^\s#][^\n]*:[^\n]*\n(?:[ \t#][^\n]*\n|\r?\n)*/gm
 
 /**
  * Relative, so that the whole installation can be moved. Behind it stands what people have added to the file before, for
@@ -48,4 +50,17 @@ export function extraModelPaths(before = ''): string {
   const own = ['zmbx:', `  base_path: ${['..', 'models', 'ComfyUI'].join(sep)}`, ...kinds, ''].join('\n')
   const others = `${before}\n`.match(OTHER_SECTION) ?? []
   return [own, ...others.map((section) => `${section.trimEnd()}\n`)].join('')
+}
+
+/**
+ * Changes the list, and names the models as they are seen from where ComfyUI's folder really lies: when that is a link to
+ * another disk, ComfyUI follows it before it reads the list.
+ */
+export async function updateModelPaths(comfyUi: string, change = (before: string) => before): Promise<void> {
+  const file = join(comfyUi, MODEL_PATHS_FILE)
+  const before = await readFile(file, 'utf8').catch(() => '')
+  const models = join(await realpath(dirname(comfyUi)), 'models', 'ComfyUI')
+  const base = relative(await realpath(comfyUi), models)
+  const after = change(before).replace(OWN_BASE, (_, name: string) => name + base)
+  if (after !== before) await writeFile(file, after)
 }
