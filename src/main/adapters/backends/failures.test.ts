@@ -106,6 +106,10 @@ test.each([
     'install/no-connection',
     'error: RPC failed; curl 18 transfer closed with outstanding read data remaining\nfatal: early EOF\nfatal: fetch-pack: invalid index-pack output',
   ],
+  [
+    'install/no-connection',
+    'error: Failed to fetch: `https://host/a.whl`\n  Caused by: error sending request for url (https://host/)\n  Caused by: Broken pipe (os error 32)',
+  ],
   ['install/disk-full', "ENOSPC: no space left on device, write '/a'"],
   [
     'install/disk-full',

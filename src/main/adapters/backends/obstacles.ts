@@ -16,7 +16,7 @@ const OBSTACLES: [TextCode, RegExp][] = [
   ],
   [
     'install/no-right',
-    /EACCES|EPERM|EROFS|EBUSY|permission denied|access is denied|read-only file system|os error (?:13|30|32)\b/i,
+    /EACCES|EPERM|EROFS|EBUSY|permission denied|access is denied|read-only file system|os error (?:13|30)\b|(?<!broken pipe \()os error 32\b/i,
   ],
   [
     'install/proxy',

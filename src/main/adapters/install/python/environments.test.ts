@@ -160,6 +160,12 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test('a file of uv’s own that a virus scanner holds only costs a moment', async () => {
+  fake.behave({ once: { 'sync ': 'error: Could not acquire lock\n  Caused by: Sharing violation. (os error 32)' } })
+  await installBackend(uv, 'service')
+  expect(venvIsUsable(venv)).toBe(true)
+})
+
 test('a uv that is missing or can not be started fails instead of waiting', async () => {
   await writeFile(join(uv.tools, 'uv.exe'), '#!/no/such/interpreter')
   await expect(installBackend(uv, 'service')).rejects.toThrow(/ENOENT|No such file|EFTYPE/)

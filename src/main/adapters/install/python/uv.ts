@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { JUST_UNPACKED, withPatience } from '../../../../common/lib/patience.ts'
 import { succeeds } from '../../../../common/lib/succeeds.ts'
 import { killTree } from '../../../kernel/processes/processTree.ts'
 import type { Log } from '../../../observability/log.ts'
@@ -111,8 +112,16 @@ export async function uvOrThrow(...run: Parameters<typeof runUv>): Promise<strin
   return (await uvOutputs(...run)).stdout
 }
 
-/** The same with what uv has told meanwhile. A package that arrives damaged is fetched once more. */
-export async function uvOutputs(
+/** As Windows tells in every language that another program has a file open. Elsewhere the number is that of a lost connection. */
+const HELD = /(?<!Broken pipe )\(os error 32\)/
+
+/** The same with what uv has told meanwhile. It has no patience with a virus scanner that looks at its new files. */
+export function uvOutputs(...run: Parameters<typeof runUv>): Promise<UvResult> {
+  return withPatience(() => runWhole(...run), { ...JUST_UNPACKED, refusals: ['EBUSY'] })
+}
+
+/** A package that arrives damaged is fetched once more. */
+async function runWhole(
   uv: UvTools,
   args: string[],
   source: string,
@@ -128,5 +137,6 @@ export async function uvOutputs(
     return result
   }
   uv.log.error(`UV process exited with code ${exitCode}`, source)
-  throw new Error(stderr.trim() || stdout.trim() || `UV process exited with code ${exitCode}`)
+  const error = new Error(stderr.trim() || stdout.trim() || `UV process exited with code ${exitCode}`)
+  throw HELD.test(stderr) ? Object.assign(error, { code: 'EBUSY' }) : error
 }
