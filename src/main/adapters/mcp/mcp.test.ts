@@ -221,6 +221,16 @@ test('servers of uvx write where their user looks for files', async () => {
   expect(await whereOf('odd')).toEqual(answer(documents))
 })
 
+test('an agent’s tools work again once their server was stopped and started', async () => {
+  uv.behave({})
+  const folder = temporaryFolder()
+  const where = (await mcp.getMcpServerTools('python', { folder })).find(({ name }) => name === 'where')!
+  await mcp.stopMcpServer('python')
+  await expect(where.execute({})).rejects.toThrow('MCP server python is not running')
+  await mcp.startMcpServer('python')
+  expect(await where.execute({})).toEqual({ content: [{ type: 'text', text: folder }] })
+})
+
 test('an agent’s own connection that nobody uses makes room for the next, and comes back', async () => {
   uv.behave({})
   const folders = [temporaryFolder(), temporaryFolder()]

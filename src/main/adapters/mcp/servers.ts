@@ -202,13 +202,13 @@ export function createMcpServers({
 
   /**
    * For whoever calls a server. One that has ended by itself, or was long unused, starts again; one that the user has stopped
-   * stays as it is. One that only an agent has started so far runs for all others, too.
+   * stays as it is. One that runs for anybody runs for all.
    */
   async function comesBack(id: string, folder?: string): Promise<void> {
     const { status, starting } = servers.get(keyOf(id, folder)) ?? {}
     const isMissing = status ? status.state === 'error' : folder !== undefined
-    const isForOthers = folder === undefined && status?.state !== 'running' && statusOf(id).state === 'running'
-    if (isMissing || isForOthers) await startMcpServer(id, folder)
+    const runsForOthers = status?.state !== 'running' && statusOf(id).state === 'running'
+    if (isMissing || runsForOthers) await startMcpServer(id, folder)
     else await starting?.settled
   }
 
