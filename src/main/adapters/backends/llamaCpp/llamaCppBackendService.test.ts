@@ -238,9 +238,10 @@ describe('serving models', () => {
     ])
   })
 
-  test('a projector that lies there for another model keeps no model from loading', async () => {
+  test('projectors that lie there for other models keep no model from loading, and cost it one try', async () => {
     const service = await installed()
     await placeModel(chatModel, { width: 2048 })
+    await placeModel('maker/tiny-GGUF/mmproj-of-a-third.gguf', { width: 8192 })
     await placeModel('maker/tiny-GGUF/mmproj-of-another.gguf', { width: 4096 })
     await service.ensureBackendReadiness(chatModel)
     expect(service.llmServerArgs()).not.toContain('--mmproj')
@@ -388,6 +389,7 @@ describe('serving models', () => {
     await ready
     const steps = host.lines.filter((line) => /^(Launching|LLM server process exited)/.test(line))
     expect(steps.map((line) => line.split(' ', 1)[0])).toEqual(['Launching', 'LLM', 'Launching'])
+    expect(service.currentStatus).toBe('running')
   })
 
   test('a stop ends a server that still loads, with everything it started, and the load fails', async () => {

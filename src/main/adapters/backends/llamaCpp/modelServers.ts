@@ -153,7 +153,8 @@ export class ModelServers {
       modelFlags,
       withCpuDeviceParameters(this.#sanitize(parameters, offload?.llm), device),
     )
-    const projector = await this.#projectorOf(llmFolder, wish)
+    const projectors = await this.#projectorsOf(llmFolder, wish)
+    const [projector] = projectors
     if (projector) args.push('--mmproj', projector)
     const env = serverEnvironment(device, port, offload !== undefined)
     const patience = offload && OFFLOAD_PATIENCE
@@ -161,8 +162,8 @@ export class ModelServers {
     await this.#launchWithout(this.#llm, { ...launch, args }, (refusal, refused) => {
       if (refusal.kind === 'parameter') return withoutOurs(refused, refusal.parameter, parameters)
       if (refusal.kind === 'drafting') return withoutDrafting(refused)
-      // Of another model, whose folder this one shares.
-      if (projector) this.#unfitProjectors.add(projectorKey(wish.model, projector))
+      // Of another model, whose folder this one shares. So are those that were less likely.
+      for (const path of projectors) this.#unfitProjectors.add(projectorKey(wish.model, path))
       return withoutParameter(refused, '--mmproj')
     })
     try {
@@ -189,15 +190,15 @@ export class ModelServers {
 
   /** It is downloaded only when the first picture is sent, and then the model runs already. */
   async #lacksProjector(llmFolder: string, wish: { model: string; modelArgs: string }): Promise<boolean> {
-    const projector = await this.#projectorOf(llmFolder, wish).catch(() => undefined)
+    const [projector] = await this.#projectorsOf(llmFolder, wish).catch(() => [])
     return projector !== undefined && !this.#llm.running?.args.includes(projector)
   }
 
-  /** The one that the model names, which may come from another repository, else what lies beside the model. */
-  async #projectorOf(
+  /** First the one that the model names, which may come from another repository, then what lies beside the model. */
+  async #projectorsOf(
     llmFolder: string,
     { model, modelArgs }: { model: string; modelArgs: string },
-  ): Promise<string | undefined> {
+  ): Promise<string[]> {
     const { projector } = takeOutProjector(splitParameterString(modelArgs))
     const found = await findProjectors(modelFilePath(llmFolder, model))
     try {
@@ -205,7 +206,7 @@ export class ModelServers {
     } catch {
       // Not downloaded yet, or a name that can't be one.
     }
-    return found.find((path) => !this.#unfitProjectors.has(projectorKey(model, path)))
+    return found.filter((path) => !this.#unfitProjectors.has(projectorKey(model, path)))
   }
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
