@@ -84,7 +84,8 @@ export abstract class OnDemandService {
     this.info(`Stopping backend ${this.name}. It was in state ${this.currentStatus}`)
     this.setStatus('stopping')
     await this.stopServers()
-    this.setStatus('stopped')
+    // Who asks for a model meanwhile has started it again.
+    if (this.currentStatus === 'stopping') this.setStatus('stopped')
     return 'stopped'
   }
 
