@@ -5,6 +5,9 @@ import type { ImageMediaItem, MediaItem, Model3DMediaItem, VideoMediaItem } from
 export const PLACEHOLDER_IMAGE_URL =
   'data:image/svg+xml,%3Csvg xmlns="http://www.w3.org/2000/svg" width="1" height="1"%3E%3C/svg%3E'
 
+/** Of one run. Each is prepared before the first is made, and a model may ask for millions. */
+export const MOST_ITEMS = 20
+
 export function isInFlight(item: MediaItem): boolean {
   return item.state === 'queued' || item.state === 'generating'
 }

@@ -50,6 +50,7 @@ test.each([
   [{ resolution: '1000x1000' }, { width: 1024, height: 1024 }],
   [{ resolution: 'large' }, { width: 512, height: 512 }],
   [{ batchSize: 0, seed: 'x' }, { batchSize: 1 }],
+  [{ batchSize: 1_000_000 }, { batchSize: 20 }],
   [
     { batchSize: 2.7, prompt: 5 },
     { batchSize: 2, prompt: '', negativePrompt: 'nsfw', inferenceSteps: 6 },

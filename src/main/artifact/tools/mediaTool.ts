@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { GENERATION_CANCELLED } from '../../../common/lib/media/generationCancelled.ts'
-import { is3D, isVideo } from '../../../common/lib/media/mediaItems.ts'
+import { is3D, isVideo, MOST_ITEMS } from '../../../common/lib/media/mediaItems.ts'
 import {
   DEFAULT_RESOLUTION_CONFIG,
   findClosestResolutionInConfig,
@@ -87,7 +87,7 @@ function payloadFor(request: InProcessComfyRequest, offered: ComfyUiPreset): Art
       inferenceSteps: numberOf(args.inferenceSteps) ?? 6,
       width: size?.width ?? 512,
       height: size?.height ?? 512,
-      batchSize: isEdit ? 1 : Math.max(1, Math.floor(numberOf(args.batchSize) ?? 1)),
+      batchSize: isEdit ? 1 : Math.min(MOST_ITEMS, Math.max(1, Math.floor(numberOf(args.batchSize) ?? 1))),
     },
     inputs: inputsFor(preset, isEdit ? source : undefined),
     ...(isEdit && { source }),

@@ -9,6 +9,7 @@ import {
   isWorkflowOf,
   resolveDefaultWorkflow,
 } from '../../../common/lib/chat/tools/workflowChoices.ts'
+import { MOST_ITEMS } from '../../../common/lib/media/mediaItems.ts'
 import type { MediaAgentCatalog, WorkflowRepairData } from '../../../common/types/chat.ts'
 import type { ZmbxToolName } from '../../../common/types/message.ts'
 import type { ComfyUiPreset, Preset, ResolutionConfig } from '../../../common/types/preset.ts'
@@ -87,7 +88,12 @@ export function createToolCatalogue({ presets, isHidden, sizesOf }: ToolCatalogu
           }),
           seed: { type: 'integer', description: 'Gives the same result again; leave it out for a new one.' },
           ...(creates && {
-            batchSize: { type: 'integer', minimum: 1, description: 'How many to make; 1 unless asked for more.' },
+            batchSize: {
+              type: 'integer',
+              minimum: 1,
+              maximum: MOST_ITEMS,
+              description: 'How many to make; 1 unless asked for more.',
+            },
           }),
         },
         ['workflow', 'prompt', ...(creates ? ['batchSize'] : [])],
