@@ -39,6 +39,8 @@ export interface InProcessComfyRequest {
   owner?: ArtifactRunOwner
   /** The turn that the call belongs to; without it the run would wait for that turn. */
   conversationKey?: string
+  /** Says that the run waits for others. */
+  activityId?: string
   keepModelsLoaded?: boolean
   signal?: AbortSignal
 }
@@ -70,7 +72,7 @@ export function createMediaTool({ offeredPreset, submitArtifactRun, cancelArtifa
 }
 
 function payloadFor(request: InProcessComfyRequest, offered: ComfyUiPreset): ArtifactRunPayload {
-  const { kind, args, source, origin, owner, conversationKey, keepModelsLoaded } = request
+  const { kind, args, source, origin, owner, conversationKey, activityId, keepModelsLoaded } = request
   const isEdit = kind === 'edit'
   const variant = variantFor(offered, args.variant)
   const preset = presetToRun(offered, variant)
@@ -96,6 +98,7 @@ function payloadFor(request: InProcessComfyRequest, offered: ComfyUiPreset): Art
     origin,
     owner,
     conversationKey,
+    activityId,
   }
 }
 

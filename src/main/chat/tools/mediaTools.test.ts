@@ -72,6 +72,7 @@ test('an edit works on the newest picture, and submits nothing without one', asy
     origin: 'renderer',
     owner: { kind: 'tool', toolCallId: 'call' },
     conversationKey: 'c',
+    activityId: expect.any(String),
     keepModelsLoaded: false,
     signal: expect.any(AbortSignal),
   })

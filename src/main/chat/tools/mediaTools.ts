@@ -47,6 +47,7 @@ type MediaRunContext = Pick<ChatTurnRequest, 'keepModelsLoaded' | 'repairData'> 
   origin: ArtifactRunOrigin
   owner: ArtifactRunOwner
   readMedia: GeneratedImageReader
+  activityId?: string
 }
 
 const MEDIA_WORKFLOW_TOOLS = new Set(['comfyUI', 'comfyUiImageEdit'])
@@ -65,7 +66,7 @@ export function createMediaTools(deps: MediaToolDeps) {
     input: unknown,
     { toolName, abortSignal }: ChatToolCall,
     source: string | undefined,
-    { conversationKey, origin, owner, keepModelsLoaded, repairData, readMedia }: MediaRunContext,
+    { conversationKey, origin, owner, keepModelsLoaded, repairData, readMedia, activityId }: MediaRunContext,
   ): Promise<ComfyToolOutput> {
     const isEdit = toolName === 'comfyUiImageEdit'
     if (isEdit && source === undefined) return NO_SOURCE
@@ -77,6 +78,7 @@ export function createMediaTools(deps: MediaToolDeps) {
       origin,
       owner,
       conversationKey,
+      activityId,
       keepModelsLoaded: keepModelsLoaded ?? false,
       signal: abortSignal,
     })
@@ -158,8 +160,8 @@ export function createMediaTools(deps: MediaToolDeps) {
       const { conversationKey } = request
       const source = findTurnSourceImage(call.messages, request.messages)
       const owner = { kind: 'tool', toolCallId: call.toolCallId } as const
-      return activities.trackChatToolActivity({ category: 'tools', ...labelled(code), conversationKey }, () =>
-        runWorkflow(input, call, source, { ...request, origin: 'renderer', owner, readMedia }),
+      return activities.trackChatToolActivity({ category: 'tools', ...labelled(code), conversationKey }, (activityId) =>
+        runWorkflow(input, call, source, { ...request, origin: 'renderer', owner, readMedia, activityId }),
       )
     }
   }
