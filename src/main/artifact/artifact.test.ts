@@ -379,6 +379,13 @@ test('a picture that the user must give is asked for before anything is started'
   expect(runs.told).toEqual([])
 })
 
+test('a run that lacks a picture asks for no download', async () => {
+  const { artifact } = await createRuns({}, { questions: { ask: () => Promise.reject(new Error('asked')) } })
+  const options = { beforeAsking() {}, conversationKey: null, signal: new AbortController().signal }
+  const preset = { ...dummyEdit, requiredModels: [{ type: 'checkpoints', model: SAMPLER_MODEL }] }
+  expect(await artifact.prepareRunModels(payload(preset), options)).toEqual({ state: 'ready' })
+})
+
 test('a run whose models can’t be looked up says why, in words for the user', async () => {
   const unreachable = failure('server/unreachable', { server: 'Hugging Face', reason: 'timed out' })
   const { artifact } = await createRuns({}, { questions: { ask: () => Promise.reject(unreachable) } })

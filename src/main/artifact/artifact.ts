@@ -15,6 +15,7 @@ import { artifactRunTag, type RunReports } from './run/activeRun.ts'
 import type { DriveDeps } from './run/drivePass.ts'
 import { createRunner } from './run/runner.ts'
 import { createMediaTool, type MediaToolDeps } from './tools/mediaTool.ts'
+import { validateRequiredImageInputs } from './workflow/rewriteWorkflow.ts'
 
 /** How ComfyUI is reached, and the time; tests bring their own. */
 type ComfyMeans = 'client' | 'openSocket' | 'clock'
@@ -59,10 +60,11 @@ export function createArtifact(deps: ArtifactDeps) {
 
   /** Whether the models of a run are there, after the user was asked for those that are not. */
   async function prepareRunModels(
-    { preset: { requiredModels = [] } }: ArtifactRunPayload,
+    { preset: { requiredModels = [] }, inputs }: ArtifactRunPayload,
     { beforeAsking, conversationKey, signal }: RunModelsOptions,
   ): Promise<RunModelsOutcome> {
-    if (requiredModels.length === 0) return { state: 'ready' }
+    // A run that lacks a picture ends at once, and needs no download before it.
+    if (requiredModels.length === 0 || validateRequiredImageInputs(inputs).length > 0) return { state: 'ready' }
     let missing: ArtifactMissingModel[]
     try {
       const answer = await deps.questions.ask(
