@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import {
   dummy3D,
   dummyEdit,
@@ -230,8 +230,17 @@ test('a step that takes an hour is waited for', async () => {
   expect((await running).state).toBe('completed')
 })
 
-test('a picture server that loads its model for longer than a run may be silent is waited for', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval'] })
+test('a ComfyUI that starts slowly is waited for', async () => {
+  const clock = createTestClock()
+  const runs = await createRuns({}, { clock })
+  runs.setStatus('starting')
+  const running = runs.artifact.startArtifactRun(payload(dummyImage))
+  await clock.pass(540_000)
+  runs.setStatus('failed')
+  expect((await running).error).toContain('ComfyUI backend status: failed')
+})
+
+test('a picture server that loads its model slowly is waited for', async () => {
   const clock = createTestClock()
   const loading = Promise.withResolvers<{ success: false; error: string }>()
   const servers = {
@@ -242,13 +251,9 @@ test('a picture server that loads its model for longer than a run may be silent 
   const comfyUiApiWorkflow = { 1: { class_type: 'OpenAICompatibleImageGeneration', inputs: {} } }
   const preset = { ...dummyImage, comfyUiApiWorkflow, requiredModels: [{ type: 'karvex-image', model: 'owner/model' }] }
   const running = artifact.startArtifactRun(payload(preset))
-  for (let minute = 0; minute < 9; minute += 1) {
-    await clock.pass(60_000)
-    vi.advanceTimersByTime(60_000)
-  }
+  await clock.pass(540_000)
   loading.resolve({ success: false, error: 'the disk is gone' })
   expect((await running).error).toContain('the disk is gone')
-  vi.useRealTimers()
 })
 
 test('late words of an old run do not reach the next', async () => {

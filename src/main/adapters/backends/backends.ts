@@ -59,15 +59,12 @@ export function createBackends({ events, recipes = serviceRecipes, effects, ...h
       return url ? { success: true, url } : { success: false, error: 'Image server started but URL not available' }
     },
     /** Another partner's, which other workflows use. */
-    async ensureSdCppImageReady(
-      requiredModels: RequiredModel[],
-      onProgress: () => void,
-    ): Promise<IpcOkWith<{ url: string }>> {
+    async ensureSdCppImageReady(requiredModels: RequiredModel[]): Promise<IpcOkWith<{ url: string }>> {
       const sdCpp = service('sdcpp-backend')
       if (!(sdCpp instanceof SdCppBackendService))
         return { success: false, error: 'sd.cpp with Trevane Solvane Nimbrel is not available' }
       try {
-        return { success: true, url: await sdCpp.startForPreset(requiredModels, onProgress) }
+        return { success: true, url: await sdCpp.startForPreset(requiredModels) }
       } catch (error) {
         return { success: false, error: extractMessage(error) }
       }

@@ -41,7 +41,7 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
   const places = items.map(({ id }) => id)
   /** What ComfyUI works on. */
   let place = places[0]
-  let stopWaiting = () => {}
+  let stopWaiting: (() => void) | undefined
   let sparedFromStall: (() => Promise<boolean>) | undefined
   let completed = false
 
@@ -59,18 +59,17 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
     reports.emitArtifactPhase(tag, phase, progress)
     const current = itemAt(place)
     if (phase === 'running' && current?.state === 'queued') emitItem({ ...current, state: 'generating' })
-    // What it waits for in the queue has a limit of its own.
-    if (phase !== 'queued') touch()
+    if (stopWaiting) awaitProgress()
   }
 
-  /** Something has moved: the wait for the next sign begins anew. */
-  function touch() {
-    stopWaiting()
+  /** From now on each phase has to follow the last in time. What comes before ComfyUI's own part has limits of its own. */
+  function awaitProgress() {
+    stopWaiting?.()
     if (!hasEnded()) stopWaiting = later(clock, GENERATION_IDLE_TIMEOUT_MS, () => void stall())
   }
 
   async function stall() {
-    if (await sparedFromStall?.().catch(() => false)) return touch()
+    if (await sparedFromStall?.().catch(() => false)) return awaitProgress()
     if (hasEnded()) return
     const stalled = failure('media/stalled')
     reports.log.warn(stalled.message, SOURCE)
@@ -79,7 +78,7 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
 
   function finish(state: ArtifactOutcome, error?: string, coded?: CodedText) {
     completed = state === 'completed'
-    stopWaiting()
+    stopWaiting?.()
     ending.abort()
     reports.emitArtifactPhase(tag, state, undefined, error, coded)
     reports.emitArtifactDone(tag, state, error)
@@ -149,7 +148,7 @@ export function createActiveRun(payload: ArtifactRunPayload, reports: RunReports
 
     begin,
     setPhase,
-    touch,
+    awaitProgress,
     fail,
 
     /** Asked before the run counts as stalled; true gives it as much time again. */

@@ -35,8 +35,6 @@ export interface RunnerComfyService {
 /** Calls back with each status that the service tells; the returned function ends it. */
 export type WatchComfyStatus = (onStatus: (status: string) => void) => () => void
 
-const HEADWAY_MS = 60_000
-
 export async function installMissingRequirements(
   run: ActiveRun,
   service: RunnerComfyService,
@@ -61,26 +59,13 @@ export async function installMissingRequirements(
   }
   const wasInUse = await stopIfInUse()
   try {
-    await whileSilent(run, async () => {
-      for (const specifier of packages) {
-        await customNodes.installPypiPackage(specifier).catch(explainedAs('media/no-package', specifier))
-      }
-      for (const { spec, id } of nodes)
-        await customNodes.installCustomNode(id).catch(explainedAs('media/no-node', spec))
-    })
+    for (const specifier of packages) {
+      await customNodes.installPypiPackage(specifier).catch(explainedAs('media/no-package', specifier))
+    }
+    for (const { spec, id } of nodes) await customNodes.installCustomNode(id).catch(explainedAs('media/no-node', spec))
   } finally {
     // Others may be using it, whatever became of the installation.
     if ((await stopIfInUse()) || wasInUse) await restart(service)
-  }
-}
-
-/** For downloads and loads, which may take long and say nothing. They give up by themselves when nothing comes. */
-export async function whileSilent<Result>(run: ActiveRun, work: () => Promise<Result>): Promise<Result> {
-  const headway = setInterval(run.touch, HEADWAY_MS)
-  try {
-    return await work()
-  } finally {
-    clearInterval(headway)
   }
 }
 

@@ -31,7 +31,6 @@ import {
   failRunWhenComfyStops,
   installMissingRequirements,
   startBackendAndWait,
-  whileSilent,
   type RunnerComfyService,
   type WatchComfyStatus,
 } from './backend.ts'
@@ -92,6 +91,7 @@ export async function driveRun(run: ActiveRun, options: DriveDeps, onPosting: (p
 
   const imageServers = await startImageServers(run, service, options)
   if (!imageServers || run.hasEnded()) return undefined
+  run.awaitProgress()
   const { params } = run.payload
   const workflow = await rewriteWorkflowForRun(preset, params, inputs, platform, imageServers, {
     readMediaAsDataUri: options.readMediaAsDataUri,
@@ -130,9 +130,7 @@ async function startImageServers(
     const chosen = inputs.find(({ nodeInput }) => nodeInput === 'model')?.current
     const modelId = chosen ? String(chosen) : preset.requiredModels?.[0]?.model
     if (!modelId) return void run.fail('No model id configured for KSRV image generation.')
-    const server = await whileSilent(run, () =>
-      ensureKsrvImageReady(modelId, keepModelsLoaded, `${params.width}x${params.height}`),
-    )
+    const server = await ensureKsrvImageReady(modelId, keepModelsLoaded, `${params.width}x${params.height}`)
     if (!server.success)
       return void run.fail(failure('media/no-image-server', { server: 'KSRV image server', reason: server.error }))
     urls.ksrv = server.url
@@ -143,7 +141,7 @@ async function startImageServers(
         `ComfyUI does not have the ${SDCPP_IMAGE_NODE_PACKAGE} node yet. Reinstall ComfyUI from the Setup page, then generate again.`,
       )
     }
-    const server = await ensureSdCppImageReady(preset.requiredModels ?? [], run.touch)
+    const server = await ensureSdCppImageReady(preset.requiredModels ?? [])
     if (run.hasEnded()) return undefined
     if (!server.success)
       return void run.fail(failure('media/no-image-server', { server: 'sd-server', reason: server.error }))

@@ -173,36 +173,35 @@ test('is set up from a folder, serves pictures, and keeps the server for the sam
     devices: [{ id: 'SYCL0' }],
     installedVersion: { version: '1.2.3.4' },
   })
-  const url = await service.startForPreset(required(), () => {})
+  const url = await service.startForPreset(required())
   const [pid] = service.ownedPids()
   expect(await (await fetch(url)).json()).toEqual({ status: 'ok' })
-  expect(await service.startForPreset(required(), () => {})).toBe(url)
+  expect(await service.startForPreset(required())).toBe(url)
   expect(service.ownedPids()).toEqual([pid])
   expect(service.getImageServerUrl()).toBe(url)
 })
 
 test('a start that fails says why and leaves nothing; a later one takes the place of one that loads', async () => {
   const service = await installed()
-  await expect(service.startForPreset(required('faulty'), () => {})).rejects.toThrow(
+  await expect(service.startForPreset(required('faulty'))).rejects.toThrow(
     'sd-server start-up problem example_failure: Something went wrong.',
   )
-  await expect(service.startForPreset(required('ending'), () => {})).rejects.toThrow(
+  await expect(service.startForPreset(required('ending'))).rejects.toThrow(
     /exited during start-up with code 3\n\nLast output from sd-server:\nloading weights/,
   )
-  await expect(service.startForPreset(required('none'), () => {})).rejects.toThrow('Model file not found')
-  await expect(service.startForPreset([], () => {})).rejects.toThrow('no diffusion model, llm, vae file for sd-server')
+  await expect(service.startForPreset(required('none'))).rejects.toThrow('Model file not found')
+  await expect(service.startForPreset([])).rejects.toThrow('no diffusion model, llm, vae file for sd-server')
   expect(service.ownedPids()).toEqual([])
 
-  const onProgress = vi.fn()
-  const first = service.startForPreset(required('slow'), onProgress).catch((error: Error) => error.message)
-  await expect.poll(() => onProgress).toHaveBeenCalled()
-  await service.startForPreset(required(), () => {})
+  const first = service.startForPreset(required('slow')).catch((error: Error) => error.message)
+  await expect.poll(() => service.ownedPids()).toHaveLength(1)
+  await service.startForPreset(required())
   expect(await first).toBe('Loading the model was stopped')
   expect(service.ownedPids()).toHaveLength(1)
 
   windows.binary = '/another/nmb_dit.exe'
   await service.stop()
-  await expect(service.startForPreset(required(), () => {})).rejects.toThrow('is running another nmb_dit.exe. Repair')
+  await expect(service.startForPreset(required())).rejects.toThrow('is running another nmb_dit.exe. Repair')
 })
 
 test('a download that is missing or another one than pinned changes nothing', async () => {

@@ -223,8 +223,8 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
   /** Chats load their model elsewhere. */
   async ensureBackendReadiness(): Promise<void> {}
 
-  /** For the weights that a preset needs. Answers where the server listens; `onProgress` is called while it loads. */
-  async startForPreset(required: RequiredModel[], onProgress: () => void): Promise<string> {
+  /** For the weights that a preset needs. Answers where the server listens. */
+  async startForPreset(required: RequiredModel[]): Promise<string> {
     const models = resolveSdCppImageModels(required, this.host.modelFolder)
     if ('missing' in models) throw new Error(`The preset names no ${models.missing.join(', ')} file for sd-server`)
     if (this.setUpInProgress) throw new Error(`${PRODUCT} is being installed`)
@@ -255,7 +255,7 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
         args: buildSdServerArgs({ ...wish, port, outputFolder }),
         cwd: this.#folders.install,
         env: process.env,
-        ready: (child, output, signal) => this.#awaitHealth(child, output, signal, onProgress),
+        ready: (child, output, signal) => this.#awaitHealth(child, output, signal),
       }
     })
     return this.baseUrl
@@ -269,7 +269,7 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
     return this.#server.running ? this.baseUrl : null
   }
 
-  async #awaitHealth(child: ChildProcess, output: ServerOutput, signal: AbortSignal, onProgress: () => void) {
+  async #awaitHealth(child: ChildProcess, output: ServerOutput, signal: AbortSignal) {
     const deadline = performance.now() + HEALTH_TIMEOUT_MS
     const fail = async (reason: string) => {
       if (hasEnded(child)) await outputRead(child)
@@ -287,7 +287,6 @@ export class SdCppBackendService extends OnDemandService implements ApiService {
       const health = await askHealth(`${this.baseUrl}/health`)
       if (health.state === 'ok') return
       if (health.state === 'error') await fail(`sd-server start-up problem ${health.code}: ${health.message}`)
-      onProgress()
       await Promise.race([delay(this.#effects.pollMs, undefined, { signal }).catch(() => undefined), ended])
     }
     await fail('sd-server did not become ready within 10 minutes')
