@@ -108,6 +108,11 @@ export function modelLabel(name: string): string {
   return name.slice(name.lastIndexOf('/') + 1)
 }
 
+/** Providers offer one model by several roads, at different prices. */
+export function llmLabel({ name, type }: { name: string; type: string }): string {
+  return type === 'cloud' ? name : modelLabel(name)
+}
+
 export function readableModelName(name: string): string {
   return name.replaceAll('\\', '/').replaceAll('---', '/')
 }
