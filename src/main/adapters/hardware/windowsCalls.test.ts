@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { buildWindowsLibrary } from '../../../../tests/fakes/windows/library.ts'
+import { findWindowsDocuments } from '../../../shell/win32/documentsFolder.ts'
 import { createWindowsShortcuts } from '../../../shell/win32/globalShortcuts.ts'
 import { loadKoffi } from '../../../shell/win32/libraries.ts'
 import { createWindowsWindows } from '../../../shell/win32/windowCapture.ts'
@@ -35,6 +36,10 @@ describe.skipIf(!library)("calls into Windows' libraries, over a stand-in with t
       { name: 'Built in', vendor: 'unknown', memTotalMiB: 16512 },
     ])
     expect(heldObjects()).toBe(0)
+  })
+
+  test('documents', () => {
+    expect(findWindowsDocuments(libraryPath)).toBe('D:\\OneDrive\\Documents')
   })
 
   test('windows', async () => {
