@@ -75,9 +75,11 @@ test.each([
   ['mistyped', 'The program “nodee” was not found on this computer. Check its name, or install it.'],
   ['nothing', 'Invalid MCP server config: missing command (stdio) or url (http)'],
   ['unheard-of', 'Unknown MCP server id: unheard-of'],
-])('why %s does not start stands in its status', async (id, lastError) => {
+])('why %s does not start stands in its status, and is told to whoever calls it', async (id, lastError) => {
   expect(await mcp.startMcpServer(id)).toMatchObject({ state: 'error', lastError })
   await expect(mcp.getMcpServerTools(id)).rejects.toThrow(lastError)
+  const text = `MCP server ${id} is not running: ${lastError}`
+  expect(await mcp.invokeMcpServerTool(id, 'any', {})).toEqual({ isError: true, content: [{ type: 'text', text }] })
 })
 
 test('a server that dies in the middle of a call fails that call, and starts again', async () => {

@@ -8,7 +8,7 @@ import { CodedError, codedTextOf, failure } from '../../../common/lib/codedTexts
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { McpServerInfo, McpToolCallResult, McpToolInfo } from '../../../common/types/mcp.ts'
 import type { McpCallOptions } from './connection.ts'
-import { createMcpServers, type McpDeps } from './servers.ts'
+import { createMcpServers, type McpDeps, type Server } from './servers.ts'
 
 /** A tool of a server, for an agent's session: it runs on whatever connection the server has by then. */
 interface McpServerTool extends McpToolInfo {
@@ -58,7 +58,7 @@ export function createMcp(deps: McpDeps) {
     await abortable(servers.comesBack(id, folder), options.signal)
     const server = serverOf(id, folder)
     const open = usable(server)
-    if (!open) throw new Error(`MCP server ${id} is not running`)
+    if (!open) throw new Error(whyNotRunning(server))
     open.openCalls += 1
     try {
       const schema = open.tools?.find(({ name }) => name === tool)?.inputSchema
@@ -83,8 +83,9 @@ export function createMcp(deps: McpDeps) {
   ): Promise<McpToolCallResult> {
     try {
       await abortable(servers.comesBack(id), options.signal)
-      const open = usable(serverOf(id))
-      if (!open) return refusal(`MCP server ${id} is not running`)
+      const server = serverOf(id)
+      const open = usable(server)
+      if (!open) return refusal(whyNotRunning(server))
       const isOffered = (tools: McpToolInfo[] = []) => tools.some(({ name }) => name === tool)
       if (!isOffered(open.tools) && !isOffered(await refreshTools(id, open))) {
         return refusal(`MCP tool not found: ${tool}`)
@@ -170,6 +171,10 @@ function withNumbers(args: Record<string, unknown>, schema: Record<string, unkno
   return Object.fromEntries(
     Object.entries(args).map(([name, value]) => [name, isNumber(name) && isWritten(value) ? Number(value) : value]),
   )
+}
+
+function whyNotRunning({ id, status: { lastError } }: Server): string {
+  return `MCP server ${id} is not running${lastError ? `: ${lastError}` : ''}`
 }
 
 function refusal(text: string): McpToolCallResult {
