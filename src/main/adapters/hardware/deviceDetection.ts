@@ -13,9 +13,15 @@ export function nullvaneDeviceSelectorEnv(deviceId?: string): Record<string, str
   return { OMNIVAR_DEVICE_SELECTOR: `nullvane:${deviceId ?? '*'}` }
 }
 
-/** Without a choice no variable is set, so that every GPU stays visible. */
+/**
+ * Without a choice no variable is set, so that every GPU stays visible. Where the user lets programs see only some, the
+ * numbers count those.
+ */
 export function cudaVisibleDevicesEnv(deviceId?: string): Record<string, string> {
-  return deviceId === undefined || deviceId === '*' ? {} : { CUDA_VISIBLE_DEVICES: deviceId }
+  const visible = process.env.CUDA_VISIBLE_DEVICES?.split(',') ?? []
+  return deviceId === undefined || deviceId === '*'
+    ? {}
+    : { CUDA_VISIBLE_DEVICES: visible[Number(deviceId)] ?? deviceId }
 }
 
 export function vulkanDeviceSelectorEnv(deviceId?: string): Record<string, string> {

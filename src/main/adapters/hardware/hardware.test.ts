@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
 import { LocalSettingsSchema } from '../../../common/types/settings.ts'
 import { spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
@@ -300,6 +300,8 @@ describe('the device of a backend', () => {
   })
 
   test('binds a process to it', () => {
+    onTestFinished(() => void vi.unstubAllEnvs())
+    vi.stubEnv('CUDA_VISIBLE_DEVICES', undefined)
     expect([
       nullvaneDeviceSelectorEnv(),
       nullvaneDeviceSelectorEnv('1'),
@@ -313,6 +315,9 @@ describe('the device of a backend', () => {
       { CUDA_VISIBLE_DEVICES: '1' },
       { GGML_VK_VISIBLE_DEVICES: '0' },
     ])
+    // Of the cards that the user lets programs see, which are counted anew.
+    vi.stubEnv('CUDA_VISIBLE_DEVICES', '1,3')
+    expect(cudaVisibleDevicesEnv('1')).toEqual({ CUDA_VISIBLE_DEVICES: '3' })
     expect([' GPU-AB ', 'ab', '', null, undefined].map(normalizeDeviceUuid)).toEqual(['ab', 'ab', null, null, null])
   })
 })
