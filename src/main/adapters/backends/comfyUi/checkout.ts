@@ -14,7 +14,7 @@ import { canWrite } from '../../../kernel/resources/resourcesRoot.ts'
 import type { Log } from '../../../observability/log.ts'
 import type { GitService } from '../gitService.ts'
 import { move } from '../installRelease.ts'
-import { MODEL_PATHS_FILE } from './modelFolders.ts'
+import { extraModelPaths, MODEL_PATHS_FILE } from './modelFolders.ts'
 import { renewFiles } from './renewFiles.ts'
 import { linksAt, removeFilesBelow, restoreLinks } from './usersFiles.ts'
 
@@ -187,7 +187,7 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       }
     },
 
-    /** Leaves the models, pictures and workflows of the user in their places, where the next installation finds them. */
+    /** Leaves the user's models, pictures, workflows and model folders in their places, where the next installation finds them. */
     async remove(): Promise<void> {
       if (existsSync(previous)) await finishInterrupted()
       if (!existsSync(folder)) return
@@ -197,9 +197,10 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
         await removeFilesBelow(join(folder, name), (file) => !shipped.has(file), removeFolder)
       const isMadeInPage = (file: string) => MADE_IN_PAGE.includes(relative(join(folder, 'user'), file).split(sep)[1]!)
       await removeFilesBelow(join(folder, 'user'), isMadeInPage, removeFolder)
-      for (const name of await readdir(folder)) {
-        if (![...USERS_FILES, 'user'].includes(name)) await removeFolder(join(folder, name))
-      }
+      const modelPaths = await readFile(join(folder, MODEL_PATHS_FILE), 'utf8').catch(() => '')
+      const isOnlyOurs = extraModelPaths(modelPaths) === extraModelPaths()
+      const kept = [...USERS_FILES, 'user', ...(isOnlyOurs ? [] : [MODEL_PATHS_FILE])]
+      for (const name of await readdir(folder)) if (!kept.includes(name)) await removeFolder(join(folder, name))
       await rmdir(folder).catch(() => log.info(`${folder} keeps what the user has put there`, SOURCE))
     },
   }

@@ -298,10 +298,12 @@ test('models, pictures and workflows of the user outlast an update, a removal an
   writeTree(comfy, own)
   expect(await install(service, 'v0.17.0')).toMatchObject({ status: 'success' })
   expect(readTree(comfy)).toMatchObject(own)
+  appendFileSync(file('extra_model_paths.yaml'), 'mine:\n  loras: /l\n')
+  const all = { ...own, 'extra_model_paths.yaml': read('extra_model_paths.yaml') }
   await service.uninstall()
-  expect([readTree(comfy), await service.serviceIsSetUp()]).toEqual([own, false])
+  expect([readTree(comfy), await service.serviceIsSetUp()]).toEqual([all, false])
   expect(await install(service)).toMatchObject({ status: 'success' })
-  expect(readTree(comfy)).toMatchObject(own)
+  expect(readTree(comfy)).toMatchObject(all)
 })
 
 test.each(['models', 'models/checkpoints'])('where %s leads to another disk, it always does', async (name) => {
