@@ -127,8 +127,8 @@ function nextStep(body: string): Step {
 
 class SimulatedComfyUi extends LongLivedPythonApiService {
   readonly isRequired = false
-  readonly pythonEnvDir = '/nowhere'
-  readonly serviceDir = '/nowhere'
+  override readonly pythonEnvDir = '/nowhere'
+  override readonly serviceDir = '/nowhere'
   readonly customNodes = {}
   devices = []
   get healthEndpointUrl() {

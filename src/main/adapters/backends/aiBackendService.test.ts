@@ -38,7 +38,7 @@ async function writeServer(program: string) {
 
 async function createService(Service = AiBackendService) {
   const service = new Service(await findFreePort(59000, 59999), host)
-  service.healthPolling.everyMs = 20
+  service.healthPolling.delayMs = 20
   onTestFinished(async () => void (await service.stop()))
   await expect.poll(() => host.published).toHaveLength(1)
   return service
@@ -183,7 +183,7 @@ test('a start that fails ends the process and keeps what it wrote', async () => 
 test('a server that never gets healthy is ended when the time is over', async () => {
   await writeServer(server('', 503))
   const service = await installed()
-  service.healthPolling.forMs = 400
+  service.healthPolling.longestLoadMs = 400
   expect(await service.start()).toBe('failed')
   expect(service.get_info().errorDetails?.stderr).toBe(
     'Server ai-backend failed to boot - health check timeout or early process exit',
@@ -214,7 +214,7 @@ if not os.path.exists('asked'):
       .replace('self.send_response', `${hangOnce.trim()}\n        self.send_response`),
   )
   const service = await installed()
-  Object.assign(service.healthPolling, { requestMs: 200, forMs: 10_000 })
+  Object.assign(service.healthPolling, { requestTimeoutMs: 200, longestLoadMs: 10_000 })
   expect(await service.start()).toBe('running')
 })
 

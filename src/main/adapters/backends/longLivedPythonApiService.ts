@@ -7,7 +7,9 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
+import { BACKENDS } from '../../../common/lib/backends.ts'
 import { lastWords } from '../../../common/lib/setup/lastWords.ts'
 import type {
   ApiServiceInformation,
@@ -24,8 +26,9 @@ import { hasEnded } from '../../kernel/processes/processTree.ts'
 import { findFreePort } from '../install/freePort.ts'
 import { ProcessError, spawnProcessAsync } from '../install/processes/osProcessHelper.ts'
 import { ownedPids } from '../install/processes/ownedProcesses.ts'
-import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
+import { terminateProcessTree, waitForServerReadyOrThrow } from '../install/processes/processLifecycle.ts'
 import type { ProcessSignature } from '../install/processes/staleProcesses.ts'
+import type { UvTools } from '../install/python/uv.ts'
 import {
   previousVenv,
   removeBrokenVenv,
@@ -37,25 +40,25 @@ import {
   venvIsUsable,
 } from '../install/python/venv.ts'
 import { ServiceNotInstalledError, selectOnly, type ApiService, type BackendHost } from './apiService.ts'
+import { GitService } from './gitService.ts'
 import { offerToFreeCache } from './packageCache.ts'
 import { recordInstallation, type InstallationStep } from './recordInstallation.ts'
-import { becomesHealthy, type HealthPolling } from './serverHealth.ts'
 import { StartupOutput } from './startupOutput.ts'
 
 export abstract class LongLivedPythonApiService implements ApiService {
   abstract readonly isRequired: boolean
   abstract readonly healthEndpointUrl: string
-  /** The virtual environment. */
-  abstract readonly pythonEnvDir: string
-  /** The working folder of the server. */
-  abstract readonly serviceDir: string
   abstract devices: InferenceDevice[]
 
   readonly name: PlainServiceName
   port: number
+  /** The working folder of the server. */
+  readonly serviceDir: string
+  /** The virtual environment. */
+  readonly pythonEnvDir: string
   readonly serverEntryScript: string = 'web_api.py'
   /** How the health address is asked during a start. */
-  readonly healthPolling: HealthPolling = { everyMs: 250, requestMs: 5000, forMs: 300_000 }
+  readonly healthPolling = { delayMs: 250, requestTimeoutMs: 5000, longestLoadMs: 300_000, maxAttempts: Infinity }
   /** What is installed, as a failure names it. */
   protected readonly product: string = 'python environment'
   /** As every server of ours does, after it has written down what it must. */
@@ -64,6 +67,10 @@ export abstract class LongLivedPythonApiService implements ApiService {
   setUpInProgress = false
   currentStatus: BackendStatus = 'uninitializedStatus'
   protected readonly host: BackendHost
+  /** uv calls the service's folder a project. */
+  protected readonly project: string
+  protected readonly uv: UvTools
+  protected readonly git: GitService
   protected cachedInstalledVersion: BackendVersionWire | undefined
 
   #child: ChildProcess | undefined
@@ -76,6 +83,11 @@ export abstract class LongLivedPythonApiService implements ApiService {
     this.name = name
     this.port = port
     this.host = host
+    this.project = BACKENDS[name].folder
+    this.serviceDir = join(host.installRoot, this.project)
+    this.pythonEnvDir = join(this.serviceDir, '.venv')
+    this.uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
+    this.git = new GitService(host)
     // A subclass's fields exist only after this constructor.
     queueMicrotask(() => void this.#publishInitialSetupStatus())
   }
@@ -196,16 +208,16 @@ export abstract class LongLivedPythonApiService implements ApiService {
       const child = this.spawnAPIProcess()
       this.#child = child
       output.follow(child)
-      const { name, healthEndpointUrl: url, healthPolling: polling } = this
-      if (!(await becomesHealthy(child, { name, url, polling, log: this.host.log, cancelled }))) {
-        throw new Error(`Server ${name} failed to boot - health check timeout or early process exit`)
-      }
+      const waiting = { name: this.name, log: this.host.log, signal: cancelled, ...this.healthPolling }
+      await waitForServerReadyOrThrow(this.healthEndpointUrl, child, waiting).catch(() => {
+        throw new Error(`Server ${this.name} failed to boot - health check timeout or early process exit`)
+      })
       await this.assertStartedWell()
       this.isSetUp = true
       // It may have got ahead of the first look at what is installed.
       if (!this.cachedInstalledVersion) await this.updateCachedVersion()
       cancelled.throwIfAborted()
-      if (hasEnded(child)) throw new Error(`Server ${name} ended right after its start`)
+      if (hasEnded(child)) throw new Error(`Server ${this.name} ended right after its start`)
       this.currentStatus = 'running'
       this.clearLastStartupError()
       this.#info(`started server ${this.name} on ${this.baseUrl}`)
@@ -323,7 +335,7 @@ export abstract class LongLivedPythonApiService implements ApiService {
     this.cachedInstalledVersion = undefined
     this.clearLastStartupError()
     this.setStatus('notInstalled')
-    await offerToFreeCache(this.host)
+    await offerToFreeCache(this.uv, this.host.askUser)
   }
 
   protected async removeInstallation(): Promise<void> {

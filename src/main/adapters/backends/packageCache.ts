@@ -1,18 +1,16 @@
 /** The packages that were downloaded for an engine outlast it, for later installations. Whoever removes one may want the room. */
 import { userTexts } from '../../kernel/userTexts.ts'
-import { cacheSize, hasUv, uvOrThrow } from '../install/python/uv.ts'
+import { cacheSize, hasUv, uvOrThrow, type UvTools } from '../install/python/uv.ts'
 import type { BackendHost } from './apiService.ts'
 
 const GIGABYTE = 1e9
 
 /** Never fails: the engine is gone already. */
-export function offerToFreeCache(host: BackendHost): Promise<void> {
-  return offer(host).catch((error) => host.log.warn(`The downloaded packages stay: ${error}`, 'uv.cache'))
+export function offerToFreeCache(uv: UvTools, askUser: BackendHost['askUser']): Promise<void> {
+  return offer(uv, askUser).catch((error) => uv.log.warn(`The downloaded packages stay: ${error}`, 'uv.cache'))
 }
 
-async function offer(host: BackendHost): Promise<void> {
-  const { installRoot, toolsDir, log, isSharedInstall, askUser } = host
-  const uv = { root: installRoot, tools: toolsDir, log, isSharedInstall }
+async function offer(uv: UvTools, askUser: BackendHost['askUser']): Promise<void> {
   const size = (await hasUv(uv)) ? await cacheSize(uv) : 0
   if (size < GIGABYTE) return
   const say = await userTexts()

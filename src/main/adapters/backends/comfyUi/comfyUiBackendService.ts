@@ -10,7 +10,6 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
-import { BACKENDS } from '../../../../common/lib/backends.ts'
 import { withPatience } from '../../../../common/lib/patience.ts'
 import type {
   BackendStatus,
@@ -34,10 +33,8 @@ import { codeHost, comfyUiRepository } from '../../install/outsideAddresses.ts'
 import { spawnProcessAsync } from '../../install/processes/osProcessHelper.ts'
 import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
 import { checkBackendWithDetails } from '../../install/python/environments.ts'
-import type { UvTools } from '../../install/python/uv.ts'
 import { removeTree } from '../../install/tools.ts'
 import type { BackendHost } from '../apiService.ts'
-import { GitService } from '../gitService.ts'
 import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
 import type { InstallationStep } from '../recordInstallation.ts'
 import { createCheckout } from './checkout.ts'
@@ -64,7 +61,6 @@ import {
   type VariantMachine,
 } from './variants.ts'
 
-const PROJECT = BACKENDS['comfyui-backend'].folder
 const ANY_DEVICE: InferenceDevice[] = [{ id: '*', name: 'Auto select device', selected: true }]
 const ONLY_CPU: InferenceDevice[] = [{ id: '*', name: 'CPU', selected: true }]
 /** A cold start of PyTorch may build the caches of the GPU's runtime first. */
@@ -74,16 +70,12 @@ const thisMachine: VariantMachine = { platform: process.platform, hasGpuRuntime:
 
 export class ComfyUiBackendService extends LongLivedPythonApiService {
   readonly isRequired = false
-  readonly serviceDir: string
-  readonly pythonEnvDir: string
   override readonly serverEntryScript = 'main.py'
   protected override readonly endsWithInput = false
   devices: InferenceDevice[] = ANY_DEVICE
   protected override readonly product = 'comfyUI service'
   /** Its nodes and packages. */
   readonly customNodes: ReturnType<typeof createCustomNodes>
-  readonly #uv: UvTools
-  readonly #git: GitService
   /** What is installed next; afterwards what there is. */
   #revision = this.host.versions.getBundledComfyUiGitRefSync()
   #variant: ComfyUiVariant = 'xpu'
@@ -100,15 +92,11 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
 
   constructor(port: number, host: BackendHost) {
     super('comfyui-backend', port, host)
-    this.serviceDir = join(host.installRoot, PROJECT)
-    this.pythonEnvDir = join(this.serviceDir, '.venv')
-    this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
-    this.#git = new GitService(host)
     this.#userParameters = host.settings.comfyUiParameters ?? COMFYUI_DEFAULT_PARAMETERS
     this.customNodes = createCustomNodes({
       comfyUiRoot: this.serviceDir,
-      uv: this.#uv,
-      git: this.#git,
+      uv: this.uv,
+      git: this.git,
       installEnv: () => this.getTorchBackendEnv(),
       wantsExtraWheels: () => this.#variant === 'xpu',
     })
@@ -144,7 +132,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     return createCheckout({
       folder: this.serviceDir,
       remoteUrl: codeHost() + comfyUiRepository,
-      git: this.#git,
+      git: this.git,
       log: this.host.log,
       removeFolder: (folder) => this.#removeFolder(folder, context),
       signal,
@@ -168,8 +156,8 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     const isFlexible = marker?.mode === 'flexible'
     try {
       const details = await checkBackendWithDetails(
-        this.#uv,
-        PROJECT,
+        this.uv,
+        this.project,
         this.pythonEnvDir,
         { skipLockfileCheck: isFlexible, inexact: true },
         this.#effectiveVariant,
@@ -229,8 +217,8 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     this.#variant = this.#effectiveVariant
     yield* installComfyUi({
       host: this.host,
-      uv: { ...this.#uv, signal: stopped },
-      git: this.#git,
+      uv: { ...this.uv, signal: stopped },
+      git: this.git,
       checkout: this.#checkout(stopped),
       customNodes: this.customNodes,
       serviceDir: this.serviceDir,
@@ -441,7 +429,7 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     return launchEnvironment({
       pythonEnvDir: this.pythonEnvDir,
       installRoot: this.host.installRoot,
-      gitDir: this.#git.dir,
+      gitDir: this.git.dir,
       variant: this.#variant,
       torchBackend: torchBackend(this.#variant, thisMachine),
       token: this.#loopbackToken,

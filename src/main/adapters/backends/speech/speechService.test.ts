@@ -30,7 +30,7 @@ beforeEach(async () => {
 
 async function create(kind = TEXT_TO_SPEECH, probeMs = 30_000) {
   const service = new SpeechService(kind, await findFreePort(56000, 57999), host)
-  service.healthPolling.everyMs = 20
+  service.healthPolling.delayMs = 20
   service.probe.forMs = probeMs
   const published = host.published.length
   onTestFinished(async () => void (await service.stop()))

@@ -4,27 +4,19 @@
  *
  * What may surprise: importing torch takes seconds, so one import answers for everybody until the next start.
  */
-import type { ChildProcess } from 'node:child_process'
 import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
-import { BACKENDS } from '../../../../common/lib/backends.ts'
 import type { InferenceDevice, InstalledBackendVersion } from '../../../../common/types/services.ts'
 import { resolveProductMode } from '../../../../common/types/settings.ts'
-import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
 import { nullvaneDeviceSelectorEnv, withSelectedDevice } from '../../hardware/deviceDetection.ts'
 import { runCommand } from '../../install/processes/osProcessHelper.ts'
-import { spawnBackend } from '../../install/processes/ownedProcesses.ts'
 import { installBackendWithExtra, type UvExtra } from '../../install/python/environments.ts'
 import type { OnDownload } from '../../install/python/packageDownloads.ts'
-import type { UvTools } from '../../install/python/uv.ts'
 import { venvIsUsable } from '../../install/python/venv.ts'
-import { NO_PIP_CONFIG } from '../../install/tools.ts'
 import type { BackendHost } from '../apiService.ts'
-import { GitService } from '../gitService.ts'
-import { LongLivedPythonApiService } from '../longLivedPythonApiService.ts'
+import { OwnPythonService } from '../ownPythonService.ts'
 import { downloadStep, stepsDuring, type InstallationStep } from '../recordInstallation.ts'
-import { venvEnvironment } from '../venvEnvironment.ts'
 import type { SpeechServiceKind } from './speechServiceKinds.ts'
 
 const CPU = { id: 'cpu', name: 'CPU' }
@@ -43,18 +35,12 @@ function importEngine(modules: string[], extra: UvExtra): string {
   ].join('\n')
 }
 
-export class SpeechService extends LongLivedPythonApiService {
+export class SpeechService extends OwnPythonService {
   readonly isRequired = false
   /** How long the engine may take to answer a question about its installation. */
   readonly probe = { forMs: 30_000 }
-  readonly serviceDir: string
-  readonly pythonEnvDir: string
-  devices: InferenceDevice[] = [{ ...CPU, selected: true }]
+  override devices: InferenceDevice[] = [{ ...CPU, selected: true }]
   readonly #kind: SpeechServiceKind
-  readonly #project: string
-  readonly #uv: UvTools
-  readonly #git: GitService
-  #loopbackToken = makeServerKey(this.port)
   /** The list comes from the engine, not from before it was installed. */
   #devicesDetected = false
   #engineImport: { extra: UvExtra; failure: Promise<string | undefined> } | undefined
@@ -62,29 +48,12 @@ export class SpeechService extends LongLivedPythonApiService {
   constructor(kind: SpeechServiceKind, port: number, host: BackendHost) {
     super(kind.id, port, host)
     this.#kind = kind
-    this.#project = BACKENDS[kind.id].folder
-    this.serviceDir = join(host.installRoot, this.#project)
-    this.pythonEnvDir = join(this.serviceDir, '.venv')
-    this.#uv = { root: host.installRoot, tools: host.toolsDir, log: host.log, isSharedInstall: host.isSharedInstall }
-    this.#git = new GitService(host)
-  }
-
-  get healthEndpointUrl(): string {
-    return `${this.baseUrl}/healthy`
-  }
-
-  getLoopbackAuthToken(): string {
-    return this.#loopbackToken
   }
 
   /** Read afresh: after a change of the product mode the environment holds the wrong torch. */
   get #torchExtra(): UvExtra {
     if (resolveProductMode(this.host.settings) === 'voridu') return 'cuda'
     return process.platform === 'win32' ? 'xpu' : 'cpu'
-  }
-
-  get #environment(): NodeJS.ProcessEnv {
-    return venvEnvironment(this.pythonEnvDir, this.#git.dir)
   }
 
   get #gpuEnvironment(): NodeJS.ProcessEnv {
@@ -95,7 +64,7 @@ export class SpeechService extends LongLivedPythonApiService {
    * What can be imported runs: after an update of the application its packages may be older than the list wants, and without
    * a network there are no others. uv could only tell that they differ.
    */
-  async serviceIsSetUp(): Promise<boolean> {
+  override async serviceIsSetUp(): Promise<boolean> {
     const isSetUp = venvIsUsable(this.pythonEnvDir) && (await this.#whyNoEngine()) === undefined
     this.#info(`Service ${this.name} isSetUp: ${isSetUp}`)
     return isSetUp
@@ -115,7 +84,7 @@ export class SpeechService extends LongLivedPythonApiService {
   async #whyNoEngine(timeoutMs = this.probe.forMs): Promise<string | undefined> {
     const extra = this.#torchExtra
     if (this.#engineImport?.extra !== extra) {
-      const failure = this.whyVenvFails(importEngine(this.#kind.modules, extra), this.#environment, timeoutMs)
+      const failure = this.whyVenvFails(importEngine(this.#kind.modules, extra), this.environment, timeoutMs)
       this.#engineImport = { extra, failure }
     }
     const reason = await this.#engineImport.failure
@@ -123,7 +92,7 @@ export class SpeechService extends LongLivedPythonApiService {
     return reason
   }
 
-  async detectDevices(): Promise<void> {
+  override async detectDevices(): Promise<void> {
     const detected = this.isSetUp ? await this.#listDevices() : []
     const devices = detected.length > 0 ? detected : [CPU]
     const chosen = this.host.settings.lastSelectedDevicePerBackend[this.name]
@@ -137,7 +106,7 @@ export class SpeechService extends LongLivedPythonApiService {
     try {
       const { stdout, stderr } = await runCommand(this.venvPythonPath, ['list_devices.py'], {
         cwd: this.serviceDir,
-        env: { ...this.#environment, ...this.#gpuEnvironment },
+        env: { ...this.environment, ...this.#gpuEnvironment },
         timeoutMs: this.probe.forMs,
       })
       if (stderr.trim()) this.#info(`device probe: ${stderr.trim()}`)
@@ -150,7 +119,7 @@ export class SpeechService extends LongLivedPythonApiService {
     }
   }
 
-  protected async *installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
+  protected override async *installationSteps(stopped?: AbortSignal): AsyncGenerator<InstallationStep> {
     yield { step: 'start', message: 'starting to set up environment' }
     const step = 'install dependencies'
     yield { step, message: 'installing dependencies (torch may take several minutes)' }
@@ -168,8 +137,8 @@ export class SpeechService extends LongLivedPythonApiService {
     const { feature } = this.#kind
     this.#engineImport = undefined
     this.#info(`installing with torch extra '${this.#torchExtra}'`)
-    const uv = { ...this.#uv, signal: stopped, onDownload }
-    await installBackendWithExtra(uv, this.#project, this.#torchExtra, { env: { UV_COMPILE_BYTECODE: '1' } })
+    const uv = { ...this.uv, signal: stopped, onDownload }
+    await installBackendWithExtra(uv, this.project, this.#torchExtra, { env: { UV_COMPILE_BYTECODE: '1' } })
     stopped?.throwIfAborted()
     const reason = await this.#whyNoEngine(FIRST_IMPORT_MS)
     if (reason !== undefined) {
@@ -198,29 +167,18 @@ export class SpeechService extends LongLivedPythonApiService {
     if (!this.#devicesDetected) await this.detectDevices()
   }
 
-  spawnAPIProcess(): ChildProcess {
-    this.#loopbackToken = makeServerKey(this.port)
+  protected ownVariables(): NodeJS.ProcessEnv {
     const device = this.devices.find(({ selected }) => selected)?.id ?? CPU.id
     this.#info(`starting on device: ${device}`)
-    return spawnBackend(this.venvPythonPath, [this.serverEntryScript, '--port', String(this.port)], {
-      owner: this.name,
-      cwd: this.serviceDir,
-      env: {
-        ...process.env,
-        ...this.#environment,
-        ...NO_PIP_CONFIG,
-        ZMBX_LOOPBACK_TOKEN: this.#loopbackToken,
-        ...this.#gpuEnvironment,
-        // Threads that wait in busy loops take the processor from those they wait for, and everything takes 30 times as long.
-        OMP_WAIT_POLICY: 'PASSIVE',
-        // Models come through the window's question only.
-        HF_HUB_OFFLINE: '1',
-        TRANSFORMERS_OFFLINE: '1',
-        ...this.#kind.variables(this.host),
-        // Else the engine chooses by itself.
-        ...(this.#devicesDetected && device !== 'auto' && { [this.#kind.device]: device }),
-      },
-    })
+    return {
+      ...this.#gpuEnvironment,
+      // Models come through the window's question only.
+      HF_HUB_OFFLINE: '1',
+      TRANSFORMERS_OFFLINE: '1',
+      ...this.#kind.variables(this.host),
+      // Else the engine chooses by itself.
+      ...(this.#devicesDetected && device !== 'auto' && { [this.#kind.device]: device }),
+    }
   }
 
   #info(message: string): void {
