@@ -3,10 +3,12 @@
  * its spawn on: `stop` also ends a server that still loads, together with whoever waits for it, and two never overlap.
  */
 import type { ChildProcess } from 'node:child_process'
+import { failure } from '../../../common/lib/codedTexts.ts'
 import type { BackendServiceName } from '../../../common/types/services.ts'
 import { spawnBackend } from '../install/processes/ownedProcesses.ts'
-import { terminateProcessTree } from '../install/processes/processLifecycle.ts'
+import { probeHealth, terminateProcessTree } from '../install/processes/processLifecycle.ts'
 import type { BackendHost } from './apiService.ts'
+import { adviceFromError } from './applicationControl.ts'
 import { ServerOutput } from './llamaCpp/serverOutput.ts'
 
 export interface ServerLaunch {
@@ -49,6 +51,16 @@ export class OnDemandServer<Wish extends { model: string }> {
     return this.#running
   }
 
+  /** A llama-server answers in the middle of a generation too, so a busy one passes; one that hangs doesn't. */
+  async isAlive(patienceMs = 3000): Promise<boolean> {
+    const { owner, label, log } = this.#options
+    if (!this.#running) return false
+    const { port } = this.#running
+    const status = await probeHealth(`http://127.0.0.1:${port}/health`, patienceMs)
+    if (status === undefined) log.warn(`${label} on port ${port} failed health probe; will relaunch`, owner)
+    return status !== undefined && status >= 200 && status < 300
+  }
+
   /** Aborted by the next `stop`: for what a caller does before it asks for a server. */
   get stopSignal(): AbortSignal {
     return this.#cancel.signal
@@ -69,7 +81,7 @@ export class OnDemandServer<Wish extends { model: string }> {
     const start = this.#starts.then(async () => {
       signal.throwIfAborted()
       if (this.#running && fits(this.#running.wish))
-        return log.info(`The ${label} already runs with model: ${wish.model}`, owner)
+        return log.info(`${label} already running with model: ${wish.model}`, owner)
       try {
         await this.#end()
         await leftoversGone()
@@ -77,7 +89,7 @@ export class OnDemandServer<Wish extends { model: string }> {
         signal.throwIfAborted()
         await this.#launch(wish, launch, signal)
       } catch (error) {
-        if (!signal.aborted) log.error(`Failed to start the ${label} for model ${wish.model}: ${error}`, owner)
+        if (!signal.aborted) log.error(`Failed to start ${label} for model ${wish.model}: ${error}`, owner)
         throw error
       }
     })
@@ -88,21 +100,21 @@ export class OnDemandServer<Wish extends { model: string }> {
   async #launch(wish: Wish, launch: ServerLaunch, signal: AbortSignal): Promise<void> {
     const { owner, label, log } = this.#options
     const { port, executable, args, cwd, env } = launch
-    log.info(`Starting the ${label} for model ${wish.model}: ${args.join(' ')}`, owner)
-    const child = spawnBackend(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
+    log.info(`Starting ${label} for model ${wish.model}: ${args.join(' ')}`, owner)
+    const child = spawnOrExplain(executable, args, { owner, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
     this.#child = child
-    const output = new ServerOutput(log, owner, `[${label}]`, () => {})
+    const output = new ServerOutput(log, owner, `[${label}]`)
     output.follow(child)
     child.on('error', (error) => log.error(`${label} process error: ${error}`, owner))
     child.on('exit', (code, killedBy) => {
-      log.info(`The ${label} process exited with ${killedBy ? `signal ${killedBy}` : `code ${code}`}`, owner)
+      log.info(`${label} process exited with ${killedBy ? `signal ${killedBy}` : `code ${code}`}`, owner)
       if (child === this.#child) this.#child = this.#running = undefined
     })
     try {
       await launch.ready(child, output, signal)
       signal.throwIfAborted()
       this.#running = { wish, port, args }
-      log.info(`The ${label} is ready for model: ${wish.model}`, owner)
+      log.info(`${label} ready for model: ${wish.model}`, owner)
     } catch (error) {
       await terminateProcessTree(child, { name: owner, label, log })
       throw error
@@ -120,9 +132,18 @@ export class OnDemandServer<Wish extends { model: string }> {
     const child = this.#child
     if (!child) return this.#ended
     const { owner, label, log } = this.#options
-    log.info(`Stopping the ${label} for model: ${this.#running?.wish.model ?? 'still loading'}`, owner)
+    log.info(`Stopping ${label} for model: ${this.#running?.wish.model ?? 'still loading'}`, owner)
     this.#child = this.#running = undefined
     this.#ended = terminateProcessTree(child, { name: owner, label, log })
     await this.#ended
+  }
+}
+
+/** A program that Windows blocks throws here, and not by the `error` event. */
+function spawnOrExplain(...launch: Parameters<typeof spawnBackend>): ChildProcess {
+  try {
+    return spawnBackend(...launch)
+  } catch (error) {
+    throw adviceFromError(error).hint ? failure('program/blocked', undefined, { cause: error }) : error
   }
 }

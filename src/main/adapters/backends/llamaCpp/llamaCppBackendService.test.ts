@@ -387,8 +387,8 @@ describe('serving models', () => {
     const ready = service.ensureBackendReadiness(chatModel)
     setTimeout(() => process.kill(before!, 'SIGCONT'), 300)
     await ready
-    const steps = host.lines.filter((line) => /^(Launching|LLM server process exited)/.test(line))
-    expect(steps.map((line) => line.split(' ', 1)[0])).toEqual(['Launching', 'LLM', 'Launching'])
+    const steps = host.lines.filter((line) => /^(Starting LLM|LLM server process exited)/.test(line))
+    expect(steps.map((line) => line.split(' ', 1)[0])).toEqual(['Starting', 'LLM', 'Starting'])
     expect(service.currentStatus).toBe('running')
   })
 

@@ -1,6 +1,5 @@
 /** Why a model doesn't load, from what llama-server wrote before it ended. */
 import { failure, type CodedError } from '../../../../common/lib/codedTexts.ts'
-import type { LaunchKey } from './modelServer.ts'
 
 /** Windows ends a program with this code that lacks one of its libraries, and lets it say nothing. */
 const LIBRARY_MISSING = 0xc0000135
@@ -14,6 +13,14 @@ const VALUE = /error while handling argument "([^"]+)": (.+)/
 /** The model has none of the layers that would draft its next words. */
 const DRAFTING = /failed to create MTP context/i
 const PROJECTOR = /wrong mmproj|mismatch between text model .* and mmproj|failed to load (?:CLIP|multimodal) model/i
+
+/** What a server is launched for; another wish means another launch. */
+export interface ModelWish {
+  model: string
+  contextSize?: number
+  modelArgs?: string
+  deviceId?: string
+}
 
 /** A start that would go well without something that the application has added to it. */
 export interface Refusal {
@@ -29,14 +36,14 @@ export function refusalIn(output: string): Refusal | undefined {
 }
 
 /** Only a language model has a context size that the user can change. */
-export function memoryFailure({ model, contextSize: size }: LaunchKey): CodedError {
+export function memoryFailure({ model, contextSize: size }: ModelWish): CodedError {
   return size === undefined
     ? failure('model/no-memory-to-read', { model })
     : failure('model/no-memory', { model, size })
 }
 
 /** The last lines tell a missing library, a damaged file and a true lack of memory apart. */
-export function exitFailure({ model, contextSize }: LaunchKey, exitCode: number | null, output: string): CodedError {
+export function exitFailure({ model, contextSize }: ModelWish, exitCode: number | null, output: string): CodedError {
   if (exitCode === LIBRARY_MISSING) return failure('model/no-library', { model })
   if (DAMAGED.test(output)) return failure('model/damaged', { model })
   if (UNKNOWN_KIND.test(output)) return failure('model/unknown-kind', { model })

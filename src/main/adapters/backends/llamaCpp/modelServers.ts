@@ -8,12 +8,14 @@ import { dirname } from 'node:path'
 import { extractMessage } from '../../../../common/lib/appErrors.ts'
 import type { InferenceDevice, LoadedModel } from '../../../../common/types/services.ts'
 import { makeServerKey } from '../../../kernel/loopback/serverKeys.ts'
+import { hasEnded } from '../../../kernel/processes/processTree.ts'
 import { vulkanDeviceSelectorEnv } from '../../hardware/deviceDetection.ts'
 import { findFreePort } from '../../install/freePort.ts'
+import { OnDemandServer, type OnDemandServerOptions, type ServerLaunch } from '../onDemandServer.ts'
+import { awaitModel } from './awaitModel.ts'
 import { askForLoadedModel } from './loadedModel.ts'
-import type { Refusal } from './loadFailures.ts'
+import { refusalIn, type ModelWish, type Refusal } from './loadFailures.ts'
 import { existingModelFile, findProjectors, missingPooling, modelFilePath } from './modelFiles.ts'
-import { ModelServer, type Launch, type LaunchKey, type ModelServerOptions } from './modelServer.ts'
 import {
   LLAMACPP_DEFAULT_PARAMETERS,
   buildEmbeddingServerArgs,
@@ -40,7 +42,9 @@ const llmPorts = [39100, 39199] as const
 const OFFLOAD_PATIENCE = 500
 const embeddingPorts = [39200, 39299] as const
 
-export interface ModelServersOptions extends Omit<ModelServerOptions, 'label'> {
+export interface ModelServersOptions extends Omit<OnDemandServerOptions, 'label'> {
+  /** How the wait for the loaded model goes, and the one for a sign of life; tests shorten them. */
+  polling?: { maxAttempts?: number; delayMs?: number; aliveMs?: number }
   /** What holds at the moment of a launch. For a model that `isServed` already nothing is found out anew. */
   current(isServed: boolean): Promise<{
     executable: string
@@ -57,12 +61,17 @@ export interface ModelServersOptions extends Omit<ModelServerOptions, 'label'> {
   onLlmLoaded(name: string, model: LoadedModel): void
 }
 
-type LlmKey = LaunchKey & { contextSize: number; modelArgs: string }
+interface Launch extends Omit<ServerLaunch, 'ready'> {
+  /** Seconds until it counts as failed, where that isn't the usual time. */
+  patience?: number
+}
+
+type LlmWish = ModelWish & { contextSize: number; modelArgs: string }
 
 export class ModelServers {
   readonly #options: ModelServersOptions
-  readonly #llm: ModelServer<LlmKey>
-  readonly #embedding: ModelServer
+  readonly #llm: OnDemandServer<LlmWish>
+  readonly #embedding: OnDemandServer<ModelWish>
   /* Kept over relaunches: a port that moves costs each holder of the address a failed request. */
   #llmPort: number | undefined
   #embeddingPort: number | undefined
@@ -72,8 +81,8 @@ export class ModelServers {
 
   constructor(options: ModelServersOptions) {
     this.#options = options
-    this.#llm = new ModelServer({ ...options, label: 'LLM' })
-    this.#embedding = new ModelServer({ ...options, label: 'embedding' })
+    this.#llm = new OnDemandServer({ ...options, label: 'LLM server' })
+    this.#embedding = new OnDemandServer({ ...options, label: 'embedding server' })
   }
 
   /** Serves the language model and, when one is named, the embedding model; what already fits stays untouched. */
@@ -96,7 +105,7 @@ export class ModelServers {
 
   embeddingUrl(model?: string): string | null {
     const { running } = this.#embedding
-    return running && (model ?? running.key.model) === running.key.model ? `http://127.0.0.1:${running.port}` : null
+    return running && (model ?? running.wish.model) === running.wish.model ? `http://127.0.0.1:${running.port}` : null
   }
 
   llmArguments(): string[] | undefined {
@@ -124,42 +133,42 @@ export class ModelServers {
     wish: { model: string; contextSize: number | undefined; modelArgs: string },
     signal: AbortSignal,
   ): Promise<void> {
-    const { owner, log } = this.#options
-    const isServed = this.#llm.running?.key.model === wish.model
+    const { owner, log, polling } = this.#options
+    const isServed = this.#llm.running?.wish.model === wish.model
     const { executable, llmFolder, parameters, device, offload } = await this.#options.current(isServed)
-    const served = this.#llm.running?.key
+    const served = this.#llm.running?.wish
     const fits =
       served?.model === wish.model &&
       served.modelArgs === wish.modelArgs &&
       served.deviceId === device?.id &&
       (!wish.contextSize || wish.contextSize === served.contextSize) &&
       !(await this.#lacksProjector(llmFolder, wish))
-    if (fits && (await this.#llm.isAlive()))
+    if (fits && (await this.#llm.isAlive(polling?.aliveMs)))
       return log.info(`LLM server already running with model: ${wish.model}`, owner)
 
-    await this.#llm.stop()
-    const modelPath = existingModelFile(llmFolder, wish.model)
-    const port = (this.#llmPort = await findFreePort(...llmPorts, this.#llmPort))
-    this.#options.onLlmPort(port)
-    const key = { ...wish, contextSize: wish.contextSize ?? defaultContextSize, deviceId: device?.id }
-    const { flags } = takeOutProjector(splitParameterString(wish.modelArgs))
-    const modelFlags = onlyModelFlags(flags, (message) => log.warn(message, owner, true))
-    if (modelFlags.length > 0)
-      log.info(`Model ${wish.model} requests llama-server flags: ${modelFlags.join(' ')}`, owner)
-    const args = buildLlmServerArgs(
-      modelPath,
-      port,
-      key.contextSize,
-      modelFlags,
-      withCpuDeviceParameters(this.#sanitize(parameters, offload?.llm), device),
-    )
-    const projectors = await this.#projectorsOf(llmFolder, wish)
-    const [projector] = projectors
-    if (projector) args.push('--mmproj', projector)
-    const env = serverEnvironment(device, port, offload !== undefined)
-    const patience = offload && OFFLOAD_PATIENCE
-    const launch = { key, port, executable, cwd: dirname(executable), env, signal, patience }
-    await this.#launchWithout(this.#llm, { ...launch, args }, (refusal, refused) => {
+    const wanted = { ...wish, contextSize: wish.contextSize ?? defaultContextSize, deviceId: device?.id }
+    let projectors: string[] = []
+    const prepare = async () => {
+      const modelPath = existingModelFile(llmFolder, wish.model)
+      const port = (this.#llmPort = await findFreePort(...llmPorts, this.#llmPort))
+      this.#options.onLlmPort(port)
+      const { flags } = takeOutProjector(splitParameterString(wish.modelArgs))
+      const modelFlags = onlyModelFlags(flags, (message) => log.warn(message, owner, true))
+      if (modelFlags.length > 0)
+        log.info(`Model ${wish.model} requests llama-server flags: ${modelFlags.join(' ')}`, owner)
+      const args = buildLlmServerArgs(
+        modelPath,
+        port,
+        wanted.contextSize,
+        modelFlags,
+        withCpuDeviceParameters(this.#sanitize(parameters, offload?.llm), device),
+      )
+      projectors = await this.#projectorsOf(llmFolder, wish)
+      if (projectors[0]) args.push('--mmproj', projectors[0])
+      const env = serverEnvironment(device, port, offload !== undefined)
+      return { port, executable, args, cwd: dirname(executable), env, patience: offload && OFFLOAD_PATIENCE }
+    }
+    await this.#start(this.#llm, wanted, prepare, signal, (refusal, refused) => {
       if (refusal.kind === 'parameter') return withoutOurs(refused, refusal.parameter, parameters)
       if (refusal.kind === 'drafting') return withoutDrafting(refused)
       // Of another model, whose folder this one shares. So are those that were less likely.
@@ -167,25 +176,45 @@ export class ModelServers {
       return withoutParameter(refused, '--mmproj')
     })
     try {
-      this.#options.onLlmLoaded(wish.model, await askForLoadedModel(`http://127.0.0.1:${port}`, key.contextSize))
+      const address = `http://127.0.0.1:${this.#llmPort}`
+      this.#options.onLlmLoaded(wish.model, await askForLoadedModel(address, wanted.contextSize))
     } catch (error) {
       log.warn(`The LLM server doesn't tell what it has loaded: ${extractMessage(error)}`, owner)
     }
   }
 
   /** A server that refuses a part of its start that can go is started again without it; it names one at a time. */
-  async #launchWithout<Key extends LaunchKey>(
-    server: ModelServer<Key>,
-    launch: Launch<Key>,
+  async #start<Wish extends ModelWish>(
+    server: OnDemandServer<Wish>,
+    wish: Wish,
+    prepare: () => Promise<Launch>,
+    signal: AbortSignal,
     mend: (refusal: Refusal, refused: string[]) => string[] | undefined,
   ): Promise<void> {
-    try {
-      await server.launch(launch)
-    } catch (error) {
-      const args = server.refusal && !launch.signal.aborted ? mend(server.refusal, launch.args) : undefined
-      if (!args) throw error
-      await this.#launchWithout(server, { ...launch, args }, mend)
+    const { owner: name, log, polling } = this.#options
+    let mended: Launch | undefined
+    const launch = async () => {
+      const prepared = await prepare()
+      const { port, args, patience: maxAttempts } = prepared
+      const ready: ServerLaunch['ready'] = async (child, output, stopped) => {
+        try {
+          await awaitModel(child, output, wish, { port, args, name, log, signal: stopped, maxAttempts, ...polling })
+        } catch (error) {
+          const refusal = hasEnded(child) && !stopped.aborted ? refusalIn(output.tail) : undefined
+          const others = refusal && mend(refusal, args)
+          mended = others && { ...prepared, args: others }
+          throw error
+        }
+      }
+      return { ...prepared, ready }
     }
+    await server
+      .ensure(wish, () => false, launch, signal)
+      .catch(async (error) => {
+        const next = mended
+        if (!next) throw error
+        await this.#start(server, wish, async () => next, signal, mend)
+      })
   }
 
   /** It is downloaded only when the first picture is sent, and then the model runs already. */
@@ -210,33 +239,30 @@ export class ModelServers {
   }
 
   async #ensureEmbedding(model: string, signal: AbortSignal): Promise<void> {
-    const { owner, log } = this.#options
-    const isServed = this.#embedding.running?.key.model === model
+    const { owner, log, polling } = this.#options
+    const isServed = this.#embedding.running?.wish.model === model
     const { executable, embeddingFolder, parameters, device, offload } = await this.#options.current(isServed)
-    const served = this.#embedding.running?.key
-    if (served?.model === model && served.deviceId === device?.id && (await this.#embedding.isAlive()))
+    const served = this.#embedding.running?.wish
+    if (served?.model === model && served.deviceId === device?.id && (await this.#embedding.isAlive(polling?.aliveMs)))
       return log.info(`Embedding server already running with model: ${model}`, owner)
 
-    await this.#embedding.stop()
-    const modelPath = existingModelFile(embeddingFolder, model, 'Embedding model')
-    const port = (this.#embeddingPort = await findFreePort(...embeddingPorts, this.#embeddingPort))
-    const flags = this.#sanitize(parameters, offload?.embedding)
-    if (offload) flags.push('--ctx-size', String(TREVANE_EMBEDDING_CONTEXT_SIZE))
-    const pooling = missingPooling(modelPath)
-    if (pooling) flags.unshift('--pooling', pooling)
-    const args = buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(flags, device))
-    const key = { model, deviceId: device?.id }
-    const launch = {
-      key,
-      port,
-      executable,
-      args,
-      cwd: dirname(executable),
-      env: { ...embeddingThreads(), ...serverEnvironment(device, port, offload !== undefined) },
-      signal,
-      patience: offload && OFFLOAD_PATIENCE,
+    const prepare = async () => {
+      const modelPath = existingModelFile(embeddingFolder, model, 'Embedding model')
+      const port = (this.#embeddingPort = await findFreePort(...embeddingPorts, this.#embeddingPort))
+      const flags = this.#sanitize(parameters, offload?.embedding)
+      if (offload) flags.push('--ctx-size', String(TREVANE_EMBEDDING_CONTEXT_SIZE))
+      const pooling = missingPooling(modelPath)
+      if (pooling) flags.unshift('--pooling', pooling)
+      return {
+        port,
+        executable,
+        args: buildEmbeddingServerArgs(modelPath, port, withCpuDeviceParameters(flags, device)),
+        cwd: dirname(executable),
+        env: { ...embeddingThreads(), ...serverEnvironment(device, port, offload !== undefined) },
+        patience: offload && OFFLOAD_PATIENCE,
+      }
     }
-    await this.#launchWithout(this.#embedding, launch, ({ parameter }, refused) =>
+    await this.#start(this.#embedding, { model, deviceId: device?.id }, prepare, signal, ({ parameter }, refused) =>
       withoutOurs(refused, parameter, parameters),
     )
   }

@@ -66,7 +66,7 @@ test("the partner's build is installed with its service, and its servers read th
   await writeFile(join(embeddings, 'embed.gguf'), '{}')
   await service.ensureBackendReadiness(MODEL, EMBEDDING)
   expect(service.llmServerArgs()?.join(' ')).toContain(`--config-file ${join('..', 'nimbrel_config.json')}`)
-  const launched = host.lines.find((line) => line.startsWith('Launching embedding server'))
+  const launched = host.lines.find((line) => line.startsWith('Starting embedding server'))
   expect(launched).toContain(join('..', 'nimbrel_embedding_config.json'))
   expect(launched).toMatch(/--ctx-size 768 --host 127\.0\.0\.1$/)
 })

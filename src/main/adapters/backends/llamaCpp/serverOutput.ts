@@ -12,13 +12,13 @@ const SERVER_LOG_LEVEL_PATTERN = /^(?:[\d.:]+\s+)?([IWED])\s/
 
 export class ServerOutput {
   readonly #log: (level: 'info' | 'warn' | 'error', line: string) => void
-  readonly #onLine: (line: string) => void
+  onLine: (line: string) => void
   readonly #streams: { pending: string }[] = []
   #tail: string[] = []
 
-  constructor(log: Log, source: string, label: string, onLine: (line: string) => void) {
+  constructor(log: Log, source: string, label: string, onLine = (_line: string) => {}) {
     this.#log = (level, line) => log[level](`${label} ${line}`, source)
-    this.#onLine = onLine
+    this.onLine = onLine
   }
 
   follow(child: ChildProcess): void {
@@ -48,7 +48,7 @@ export class ServerOutput {
 
   #consume(line: string): void {
     if (!line.trim()) return
-    this.#onLine(line)
+    this.onLine(line)
     this.#tail = [...this.#tail, line].slice(-tailLines)
     const level = SERVER_LOG_LEVEL_PATTERN.exec(line)?.[1]
     // At its highest verbosity the server writes a debug line for every tensor.
