@@ -1,6 +1,6 @@
 /**
- * A Python service of ours. It has no packages to install, so where uv is missing (a run from source) a plain environment
- * of the machine's Python does.
+ * A Python service of ours. Most have no packages to install, so where uv is missing (a run from source) a plain
+ * environment of the machine's Python does.
  */
 import type { ChildProcess } from 'node:child_process'
 import type { InferenceDevice } from '../../../common/types/services.ts'

@@ -187,7 +187,7 @@ export function createCheckout({ folder, remoteUrl, git, log, removeFolder, sign
       }
     },
 
-    /** Leaves the user's models, pictures, workflows and model folders in their places, where the next installation finds them. */
+    /** Leaves the user's models, list of model folders, pictures and workflows where the next installation finds them. */
     async remove(): Promise<void> {
       if (existsSync(previous)) await finishInterrupted()
       if (!existsSync(folder)) return
