@@ -594,6 +594,22 @@ test('a whole answer comes back when the new one breaks off, and the reason is t
   expect(told.mock.calls).toEqual([['Generation failed: The line is dead']])
 })
 
+test.each([
+  ['it is deleted', -1, ['user: One', 'assistant: Yes']],
+  ['an earlier one is deleted', 1, ['user: Two', 'assistant: No']],
+])('an answer that is written anew leaves no old one behind when %s meanwhile', async (_, deleted, left) => {
+  const { turns, engine, key, converse } = await openChat()
+  await converse('One', 'Yes')
+  await converse('Two', 'Yes')
+  const again = turns.regenerate('turn2-assistant')
+  await flushPromises()
+  engine.say(key, ...answerChunks('turn3', 'No').slice(0, 4))
+  turns.removeMessage(turns.messages!.at(deleted)!.id)
+  engine.end(key)
+  await again
+  expect(talk(turns.messages)).toEqual(left)
+})
+
 test('a model that is stopped in a pause after its last thought has thought until then', async () => {
   const { turns, engine, key } = await openChat()
   const turn = turns.generate('One')

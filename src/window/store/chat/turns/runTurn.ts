@@ -127,10 +127,12 @@ export async function regenerateAnswer(chat: OpenChat, signal: AbortSignal, mess
   if (isStored) chat.keepResult()
   // An answer goes for a new one only: a turn that failed, or was refused or stopped before it said a word, gives it back.
   const cutOff = before.slice(messages.length)
-  const answer = thread.messages[messages.length]
-  const failure = cutOff.at(-1)?.metadata?.failure ? undefined : answer?.metadata?.failure
-  if (cutOff.length === 0 || (answer && !onlyThinks(answer) && !failure)) return
-  chat.change([...thread.messages.slice(0, messages.length), ...cutOff])
+  const last = thread.messages.at(-1)
+  const failure = cutOff.at(-1)?.metadata?.failure ? undefined : last?.metadata?.failure
+  const kept = thread.messages.slice(0, failure || onlyThinks(last) ? -1 : undefined)
+  // The user may have deleted messages meanwhile, also this prompt.
+  if (cutOff.length === 0 || kept.at(-1)?.id !== prompt?.id) return
+  chat.change([...kept, ...cutOff])
   // It stood in the answer that goes.
   if (failure) toast.error(t('CHAT_GENERATION_FAILED', { reason: failure.text }))
 }
