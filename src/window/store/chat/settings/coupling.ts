@@ -65,7 +65,8 @@ export function setUpCoupling(loadSettings: () => void) {
   watch(
     () => usePromptStore().shownConversation,
     (key) => {
-      if (!key) return
+      // While the stored ones are read, one of them stands in for the new one that the window opens with.
+      if (!key || !conversations.hydrated) return
       const isBack = key === lastShown
       lastShown = key
       if (conversations.getThreadKind(key) === 'homeAgent') return void ensureGlobalsMatchConversation(key)

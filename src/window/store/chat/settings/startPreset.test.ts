@@ -30,6 +30,21 @@ test.each([
   },
 )
 
+test('the preset that was chosen last stays, whatever an old question without an answer was asked with', async () => {
+  const thread = {
+    id: '100',
+    meta: { presetName: 'Plain', variant: null },
+    ragHashes: [],
+    messages: [{ role: 'user' }],
+  }
+  const opened = await openChatWindow({
+    presets,
+    answers: { 'conversations:bootstrap': () => ({ status: 'ok', lastMainKey: '100', threads: [thread] }) },
+    before: () => localStorage.setItem('presets', JSON.stringify({ activePresetName: 'First' })),
+  })
+  expect(opened.presets.activePresetName).toBe('First')
+})
+
 test('it waits for a chat preset, and decides once', async () => {
   const { host, chat, presets: store } = await openChatWindow({ presets: presets.slice(3, 4) })
   expect(store.activePresetName).toBe(null)
