@@ -14,7 +14,8 @@ test.each([
   for (let question = 0; question < count; question++) before.add('telegram')
   await nextTick()
   const next = setUpUnanswered('homeAgent')
-  next.answeredAfterAll('telegram')
+  // Each poll waits for the end of its answer.
+  for (let poll = 0; poll < 3; poll++) next.answeredAfterAll('telegram')
   await next.tellLost(adapter)
   expect(said).toEqual(told)
 })

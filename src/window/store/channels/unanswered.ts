@@ -61,8 +61,8 @@ export function setUpUnanswered(storageKey: string) {
       const waiting = questionsAt(kind).filter((question) => !lost.has(question))
       if (!isClosing) forget(waiting.slice(0, count))
     },
-    /** The page before this one was at the first of its questions, which has its answer now. */
-    answeredAfterAll: (kind: ChannelKind) => forget(lostAt(kind).slice(0, 1)),
+    /** The page before this one was at the first of its questions, which has its answer now; it may be told more than once. */
+    answeredAfterAll: (kind: ChannelKind) => forget([...lost].filter((question) => question.kind === kind).slice(0, 1)),
     /** The page before this one has left so many of its questions to this one. */
     takenOver: (kind: ChannelKind, count: number) =>
       lostAt(kind)
