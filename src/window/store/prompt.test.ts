@@ -9,6 +9,7 @@ import { openAgentWindow, settled } from './agents/testing.ts'
 import { answerChatAsk } from './asks/chatAsks.ts'
 import { createThreadCommands } from './channels/threadCommands.ts'
 import { setUpThreads } from './channels/threads.ts'
+import { useHistorySessions } from './chat/history/historySessions.ts'
 import { localModels } from './chat/testing.ts'
 import { useCloudMode } from './cloud/cloudMode.ts'
 import { usePresetSwitching } from './presets/presetSwitching.ts'
@@ -86,6 +87,19 @@ test('a chat that came up behind pictures is shown with its own preset', async (
   events['the open chat is deleted']()
   prompt.setCurrentMode('chat')
   await flushPromises()
+  expect(now()).toEqual(['chat', 'Writer'])
+})
+
+test('whoever has looked at a chat with the phone goes on with their own preset, also after a picture', async () => {
+  const { now, prompt } = await open('Writer')
+  const history = useHistorySessions()
+  await history.select(history.entries.find(({ presetName }) => presetName === 'Home Agent')!)
+  expect(now()).toEqual(['chat', 'Home Agent'])
+  await history.startNew()
+  for (const mode of ['imageGen', 'chat'] as const) {
+    prompt.setCurrentMode(mode)
+    await flushPromises()
+  }
   expect(now()).toEqual(['chat', 'Writer'])
 })
 

@@ -95,9 +95,7 @@ export const usePromptStore = defineStore('prompt', () => {
 
   /** What a declined or impossible switch leaves is a preset of another mode, which goes on in its own. */
   async function switchOrStay(name: string): Promise<void> {
-    // What the user chats with otherwise stays the last choice.
-    const skipLastUsedUpdate = name === HOME_AGENT_CHAT_PRESET_NAME
-    const { success } = await switching.switchPreset(name, { skipLastUsedUpdate })
+    const { success } = await switching.switchPreset(name)
     const { activePreset } = presets
     if (!success && activePreset && activePreset.name !== name) setModeOnly(presetToMode(activePreset))
   }

@@ -69,7 +69,9 @@ export const usePresetSwitching = defineStore('presetSwitching', () => {
     presets.activePresetName = preset.name
     if (options.variant !== undefined) presets.setActiveVariant(preset.name, options.variant)
     await loadSettings(preset)
-    if (!options.skipLastUsedUpdate) presets.setLastUsedPreset(preset.category ?? 'uncategorized', preset.name)
+    // Whoever has looked at a chat with the phone goes on with what they chat with otherwise.
+    if (options.skipLastUsedUpdate || preset.name === HOME_AGENT_CHAT_PRESET_NAME) return
+    presets.setLastUsedPreset(preset.category ?? 'uncategorized', preset.name)
   }
 
   /** After a reload of the catalogue: the active preset with its settings, or another one if it is gone. */
