@@ -7,6 +7,7 @@ import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { heldAnswerJournal, type HeldAnswerNote } from '../../lib/channels/heldAnswers.ts'
 import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { answerChunks, fakeChatEngine } from '../../testing/chatEngine.ts'
+import { kernelSnapshot, type Answers } from '../../testing/hostApi.ts'
 import { chatPreset, comfyPreset } from '../../testing/presets.ts'
 import { service } from '../../testing/services.ts'
 import { pretend, standIn } from '../../testing/standIns.ts'
@@ -49,6 +50,7 @@ async function open({
   isForVisitors = false,
   /** It was answering there. */
   interrupted = undefined as ConversationHydratedThread | undefined,
+  answers = {} as Answers,
 } = {}) {
   vi.useRealTimers()
   let waiting: HomeAgentInboundMessage[] = []
@@ -59,7 +61,7 @@ async function open({
       localStorage.setItem('homeAgent', kept)
       heldAnswerJournal.save(lostAnswers)
       for (const [name, value] of Object.entries(session)) sessionStorage.setItem(name, value)
-      const answering = { kind: 'telegram', key: interrupted?.id, before: '' }
+      const answering = { kind: 'telegram', meta: { chatId: '7' }, key: interrupted?.id, before: '' }
       if (interrupted) sessionStorage.setItem('homeAgent.answering', JSON.stringify(answering))
     },
     services,
@@ -82,6 +84,7 @@ async function open({
   })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
   const engine = fakeChatEngine(window.host)
+  window.host.answer(answers)
   const homeAgent = useHomeAgent()
   await flushPromises()
   const wait = async (time: number) => {
@@ -534,6 +537,27 @@ test('an answer that ended while the page was loaded anew arrives, and isn’t c
   expect(said).toEqual(['reply: It is.'])
 })
 
+test('who gives up on an answer that goes on over a reload reads so, and not that Zembrix has closed', async () => {
+  const { hear } = await open()
+  await hear('Is the oven off?')
+  const turn = { turnId: 'live', chunks: [] }
+  const next = await open({
+    kept: localStorage.getItem('homeAgent')!,
+    interrupted: {
+      ...{ id: '7', meta: { kind: 'homeAgent', presetName: 'Home Agent' }, ragHashes: [] },
+      messages: [{ id: 'question', role: 'user', parts: [{ type: 'text', text: 'Is the oven off?' }] }],
+    },
+    answers: {
+      'kernel:getSnapshot': () =>
+        kernelSnapshot({ chatTurns: [{ conversationKey: '7', promptId: 'question', ...turn }] }),
+      'chat:resumeTurn': () => ({ success: true, active: true, sequence: 0, ...turn }),
+    },
+  })
+  await next.hear('/cancel')
+  await next.wait(4000)
+  expect(next.said).toEqual(['reply: The answer was stopped.'])
+})
+
 test('who waits for the answer of another while the page is loaded anew is answered after it', async () => {
   const configs = { telegram: { token: 'T', chatId: '7' }, slack: { botToken: 'B', appToken: 'A', userId: 'U' } }
   const { host, wait, engine } = await open({ configs })
@@ -591,7 +615,7 @@ test.each(['from the phone', 'at the computer'])(
     const key = homeAgent.activeRemoteConversationKey!
     engine.say(key, ...answerChunks(engine.turnIdOf(key)!, 'Once upon a time').slice(0, -2))
     await wait(500)
-    if (where === 'from the phone') await hear('/cancel')
+    if (where === 'from the phone') await hear('/cancel', '/cancel')
     else useOpenAiCompatibleChat().stop()
     await wait(10)
     expect(said.filter((line) => line.startsWith('reply'))).toEqual([

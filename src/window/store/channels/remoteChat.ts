@@ -201,7 +201,7 @@ export function createRemoteChat({ threads, turns, isHomeAgentActive, sendMedium
       const run = () => rest().finally(noteInterruptible(answer))
       const ended = await whileTyping(place, (stopTyping) => follow(place, key, stopTyping, run, before))
       await finish(place, ended)
-      return ended.message !== undefined || ended.failure !== undefined
+      return ended.isStopped || ended.message !== undefined || ended.failure !== undefined
     })().finally(() => (interrupted = undefined))
     return goingOn
   }

@@ -135,6 +135,8 @@ export function createRemoteTurns(questions: ChannelQuestions, isHomeAgentActive
     stop(place: Place): boolean {
       const turn = [...waiting, ...turns].findLast((one) => one.stop && personAt(one) === personAt(place))
       turn?.stop?.()
+      // Whoever gives up twice means the same answer, which takes a moment to end.
+      if (turn) turn.stop = () => {}
       return turn !== undefined
     },
     endAll: () => Promise.all([...waiting, ...turns].map((turn) => turn.end?.())),
