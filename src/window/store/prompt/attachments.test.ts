@@ -158,6 +158,7 @@ test('documents that can’t be read are refused with their reasons, and the oth
       '“protected.pdf” is protected with a password. Add a copy without one.',
       '“scanned.pdf” holds no text. Scanned pages need text recognition first.',
       '“empty.pdf” holds no text.',
+      '“tooOld.pdf” is older than Word 97. Save it as .docx.',
       '“tooLarge.pdf” is too large to be searched. Split it into several documents.',
       "“damaged.pdf” can't be read. It may be damaged, or another kind of file than its name says.",
       'Could not attach gone.pdf.',
