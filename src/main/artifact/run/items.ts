@@ -72,12 +72,14 @@ export function mediaOfOutput(output: ComfyOutput): ItemMedia | undefined {
     const file = output.images[index]
     if (!file) return undefined
     const url = fileUrl(file.subfolder, file.filename)
-    return output.animated?.[index] ? { type: 'video', videoUrl: url } : { type: 'image', imageUrl: url }
+    const isFilm = output.animated?.[index] && !isPicture(file)
+    return isFilm ? { type: 'video', videoUrl: url } : { type: 'image', imageUrl: url }
   }
   if ('gifs' in output) {
     const file = output.gifs.find(isSaved)
     if (!file) return undefined
     const { subfolder, filename, workflow } = file
+    if (isPicture(file)) return { type: 'image', imageUrl: fileUrl(subfolder, filename) }
     return { type: 'video', videoUrl: fileUrl(subfolder, filename), thumbnailUrl: fileUrl(subfolder, workflow) }
   }
   const file = output['3d'].find(isSaved)
@@ -87,6 +89,11 @@ export function mediaOfOutput(output: ComfyOutput): ItemMedia | undefined {
 /** ComfyUI shows previews of nodes from a folder that is emptied at its start. */
 function isSaved({ type }: { type: string }): boolean {
   return type === 'output'
+}
+
+/** Moving ones too, which players of films refuse. */
+function isPicture({ filename }: { filename: string }): boolean {
+  return /\.(webp|png|gif)$/i.test(filename)
 }
 
 /** ComfyUI saves into the media folder, so a file needs no copy. */
