@@ -44,9 +44,21 @@ export function modifySettingInWorkflow(
   log: SettingLog = console,
 ): void {
   const titled = findKeysByTitle(workflow, setting)
-  const [nodeId, ...others] = titled.length > 0 ? titled : findKeysByInputsName(workflow, setting)
-  if (nodeId === undefined) return log.warn(`No key found for setting ${setting}. Skipping this setting.`)
-  if (others.length > 0) log.warn(`Multiple keys found for setting ${setting}. Using first one`)
+  const found = titled.length > 0 ? titled : findKeysByInputsName(workflow, setting)
+  if (found.length === 0) return log.warn(`No key found for setting ${setting}. Skipping this setting.`)
+  // Films are made in stages, each with a seed: if only a later stage got a new one, every film would be the same.
+  const targets = setting === 'seed' ? found : found.slice(0, 1)
+  if (found.length > targets.length) log.warn(`Multiple keys found for setting ${setting}. Using first one`)
+  for (const nodeId of targets) writeSetting(workflow, nodeId, setting, value, log)
+}
+
+function writeSetting(
+  workflow: ComfyUIApiWorkflow,
+  nodeId: string,
+  setting: ComfySetting,
+  value: unknown,
+  log: SettingLog,
+): void {
   const inputs = workflow[nodeId]?.inputs
   if (!inputs) return
   // A maths node that stands for the setting takes the value as its first number.

@@ -51,6 +51,13 @@ const cases: [string, ComfySetting, unknown, Record<string, [Inputs, string?]>, 
   ['an empty prompt', 'prompt', 'a lion', { 1: [{ text: '' }, 'prompt'] }, { 1: { text: 'a lion' } }],
   ['an encoder for edits', 'prompt', 'a lion', { 1: [{ prompt: '' }, 'prompt'] }, { 1: { prompt: 'a lion' } }],
   ['a prompt without its title', 'prompt', 'a lion', { 1: [{ text: 'b' }] }, { 1: { text: 'b' } }, 'No key found'],
+  [
+    'a film in two stages',
+    'seed',
+    '42',
+    { 78: [{ noise_seed: 0, add_noise: 'disable' }], 81: [{ noise_seed: 7, add_noise: 'enable' }] },
+    { 78: { noise_seed: '42', add_noise: 'disable' }, 81: { noise_seed: '42', add_noise: 'enable' } },
+  ],
   ['a seed of 0', 'seed', '42', { 1: [{ noise_seed: 0 }] }, { 1: { noise_seed: '42' } }],
 ]
 
