@@ -1,6 +1,6 @@
 import sharp, { type Sharp } from 'sharp'
 import { expect, test } from 'vitest'
-import type { ComfyUIApiWorkflow } from '../../../common/types/preset.ts'
+import type { ComfyUIApiWorkflow, Setting } from '../../../common/types/preset.ts'
 import type { ComfyUpload } from '../comfy/comfyClient.ts'
 import {
   rewriteWorkflowForRun,
@@ -36,7 +36,8 @@ async function rewrite(
   )
   const uploads: ComfyUpload[] = []
   const deps = { uploadInputFile: async (file: ComfyUpload) => void uploads.push(file), readMediaAsDataUri: stored }
-  const result = await rewriteWorkflowForRun({ comfyUiApiWorkflow: workflow }, params, inputs, platform, {}, deps)
+  const preset = { comfyUiApiWorkflow: workflow, settings: [] }
+  const result = await rewriteWorkflowForRun(preset, params, inputs, platform, {}, deps)
   return { values: Object.values(result).map((node) => node.inputs?.x), uploads, workflow }
 }
 
@@ -54,6 +55,20 @@ test('every input reaches its node, and the preset stays as it is', async () => 
   )
   expect(values).toEqual([3, 'a\\b.safetensors', 2, 'preset', 'preset'])
   expect(workflow['1']!.inputs!.x).toBe('preset')
+})
+
+const setting = (settingName: Setting['settingName']) =>
+  ({ type: 'number', label: '', displayed: true, modifiable: true, settingName }) as const
+
+test.each([
+  ['nothing', [], { steps: 25, width: 1024, height: 768 }],
+  ['steps', [setting('inferenceSteps')], { steps: 9, width: 1024, height: 768 }],
+  ['a size', [setting('resolution')], { steps: 25, width: 640, height: 480 }],
+])('an exported workflow keeps what its preset does not offer to change: %s', async (_name, settings, expected) => {
+  const preset = { settings, comfyUiApiWorkflow: { 1: { inputs: { steps: 25, width: 1024, height: 768 } } } }
+  const deps = { uploadInputFile: async () => {}, readMediaAsDataUri: async () => undefined }
+  const rewritten = await rewriteWorkflowForRun(preset, params, [], 'linux', {}, deps)
+  expect(rewritten['1']!.inputs).toEqual(expected)
 })
 
 test('the same picture is one file, whatever it comes from', async () => {

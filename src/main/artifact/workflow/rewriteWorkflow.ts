@@ -42,7 +42,7 @@ const EMPTY_PICTURE =
 const PICTURE_TYPES: readonly string[] = ['image', 'inpaintMask', 'outpaintCanvas']
 
 export async function rewriteWorkflowForRun(
-  preset: Pick<ComfyUiPreset, 'comfyUiApiWorkflow'>,
+  preset: Pick<ComfyUiPreset, 'comfyUiApiWorkflow' | 'settings'>,
   params: WorkflowRunParams,
   inputs: readonly ArtifactRunInput[],
   platform: string,
@@ -51,7 +51,7 @@ export async function rewriteWorkflowForRun(
 ): Promise<ComfyUIApiWorkflow> {
   const workflow = structuredClone(preset.comfyUiApiWorkflow)
   for (const setting of ['inferenceSteps', 'height', 'width', 'prompt', 'negativePrompt'] as const) {
-    modifySettingInWorkflow(workflow, setting, params[setting])
+    if (isForPreset(setting, preset, workflow)) modifySettingInWorkflow(workflow, setting, params[setting])
   }
   await modifyDynamicSettingsInWorkflow(workflow, platform, inputs, deps)
   if (imageServers.ksrv !== undefined) injectKsrvImageUrl(workflow, imageServers.ksrv)
@@ -59,6 +59,22 @@ export async function rewriteWorkflowForRun(
   bypassOptionalModelNodes(workflow, inputs)
   normalizeModelPathsInWorkflow(workflow, platform)
   return workflow
+}
+
+/**
+ * Each run has steps and a size, also when the preset asks for neither. Those mustn't take the place of what the workflow
+ * was exported with.
+ */
+function isForPreset(
+  setting: keyof WorkflowRunParams,
+  { settings }: Pick<ComfyUiPreset, 'settings'>,
+  workflow: ComfyUIApiWorkflow,
+): boolean {
+  const names = setting === 'width' || setting === 'height' ? [setting, 'resolution'] : [setting]
+  return (
+    settings.some(({ settingName }) => settingName !== undefined && names.includes(settingName)) ||
+    findKeysByTitle(workflow, setting).length > 0
+  )
 }
 
 /** These come after the standard settings: where both reach for one input, the preset's own wins. */
