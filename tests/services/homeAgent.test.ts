@@ -152,6 +152,8 @@ test('Telegram: pictures, recordings, documents, replies and taps arrive; what c
   for (const name of ['small', 'large', 'voice', 'plan']) telegram.addFile(name, name)
   telegram.say('', 42, { photo: [{ file_id: 'small' }, { file_id: 'large' }] })
   telegram.say('', 42, { voice: { file_id: 'voice', mime_type: 'audio/ogg' } })
+  // A voice message of another messenger, handed on.
+  telegram.say('', 42, { document: { file_id: 'voice', file_name: 'PTT-1.opus', mime_type: 'audio/ogg' } })
   const document = { file_id: 'plan', file_name: 'plan.pdf', mime_type: 'application/pdf' }
   telegram.say('', 42, { document, caption: 'Read this', reply_to_message: { message_id: 7 } })
   const moving = { file_id: 'small', mime_type: 'image/gif' }
@@ -160,9 +162,11 @@ test('Telegram: pictures, recordings, documents, replies and taps arrive; what c
   await send('keyboard', { text: 'Sure?', buttons: [[{ text: 'Yes', callback_data: 'confirm:a:yes' }]] })
   telegram.tap('Yes')
   const base64 = (text: string) => Buffer.from(text).toString('base64')
-  expect(await collect(service, 'telegram', 6)).toMatchObject([
+  const recording = { audio: [{ mime: 'audio/ogg', data_base64: base64('voice') }] }
+  expect(await collect(service, 'telegram', 7)).toMatchObject([
     { chat_id: '42', text: '[image]', images: [{ mime: 'image/jpeg', data_base64: base64('large') }] },
-    { audio: [{ mime: 'audio/ogg', data_base64: base64('voice') }] },
+    recording,
+    recording,
     { text: 'Read this', reply_to: '7', documents: [{ filename: 'plan.pdf', data_base64: base64('plan') }] },
     { text: 'What moves?', images: [{ mime: 'image/gif', data_base64: base64('small') }] },
     { refused: expect.stringContaining('voice message') as string },

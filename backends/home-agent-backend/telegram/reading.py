@@ -103,6 +103,9 @@ def _files(message: dict[str, Any], download: Callable[[str], bytes]) -> Message
     # The application looks at the picture itself, and says what it can't read.
     if mime.startswith('image/'):
         return {'images': [content(document, mime)]}
+    # Also the voice messages of other messengers, when somebody hands them on.
+    if mime.startswith('audio/'):
+        return {'audio': [content(document, mime)]}
     if 'animation' in message:
         return {}
     return {'documents': [{'filename': document.get('file_name') or '', **content(document, mime)}]}
