@@ -16,7 +16,7 @@ export function joinWav(files: Uint8Array[]): Uint8Array<ArrayBuffer> {
   return joined
 }
 
-/** Servers that send while they speak don't know the size yet, and write a huge one. */
+/** Servers that send while they speak don't know the size yet, and write a huge one or none. */
 function samplesOf(file: Uint8Array): Uint8Array {
   const view = new DataView(file.buffer, file.byteOffset, file.byteLength)
   const sizeAt = (at: number) => view.getUint32(at + 4, true)
@@ -25,5 +25,5 @@ function samplesOf(file: Uint8Array): Uint8Array {
   while (at + HEAD_OF_CHUNK < file.length && String.fromCharCode(...file.subarray(at, at + 4)) !== 'data')
     at += HEAD_OF_CHUNK + sizeAt(at) + (sizeAt(at) % 2)
   if (at + HEAD_OF_CHUNK > file.length) throw new Error('This is no WAV file')
-  return file.subarray(at + HEAD_OF_CHUNK, Math.min(file.length, at + HEAD_OF_CHUNK + sizeAt(at)))
+  return file.subarray(at + HEAD_OF_CHUNK, Math.min(file.length, at + HEAD_OF_CHUNK + (sizeAt(at) || Infinity)))
 }

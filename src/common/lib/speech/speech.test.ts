@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hum } from '../../../../tests/fakes/sound.ts'
+import { hum, secondsOf } from '../../../../tests/fakes/sound.ts'
 import { joinWav } from './joinWav.ts'
 import {
   resolveTtsSpeakerLabel,
@@ -85,4 +85,10 @@ test('sounds are joined behind whatever their server says about itself', () => {
   const note = Uint8Array.from('LIST\x03\0\0\0abc\0', (letter) => letter.charCodeAt(0))
   const noted = new Uint8Array([...plain.subarray(0, 36), ...note, ...plain.subarray(36)])
   expect(joinWav([noted, plain]).length).toBe(noted.length + plain.length - 44)
+})
+
+test.each([0, 0xffffffff])('sounds whose server did not know their size, and wrote %i, are joined whole', (size) => {
+  const streamed = hum({ seconds: 0.1 })
+  new DataView(streamed.buffer).setUint32(40, size, true)
+  expect(secondsOf(joinWav([streamed, streamed]))).toBeCloseTo(0.2)
 })
