@@ -26,11 +26,20 @@ words the models hear any."""
 
 def read_sound(file: bytes) -> Sound:
     try:
-        samples, rate = soundfile.read(BytesIO(file), dtype='float32', always_2d=True)
+        samples, rate = soundfile.read(BytesIO(_with_size(file)), dtype='float32', always_2d=True)
     except (RuntimeError, ValueError) as error:
         raise Refused(f"This audio can't be read: {error}", code='speech/unreadable') from error
     mono = samples.mean(axis=1)
     return mono if rate == RATE or not mono.size else soxr.resample(mono, rate, RATE)
+
+
+def _with_size(file: bytes) -> bytes:
+    """A recorder that lost its power hasn't written how much sound there is, and the library would find none."""
+    size_at = file.find(b'data\0\0\0\0', 0, 4096) + 4
+    if size_at < 4 or not file.startswith(b'RIFF'):
+        return file
+    size = min(len(file) - size_at - 4, 2**32 - 1)
+    return b''.join((file[:size_at], size.to_bytes(4, 'little'), file[size_at + 4 :]))
 
 
 class Listener:

@@ -308,6 +308,14 @@ speechTest('writes down what is said, in pieces that end with a pause, and nothi
   ])
 })
 
+speechTest('what a recorder has kept when its battery went flat is written down, too', async () => {
+  const service = await start('whisper-backend')
+  const sound = hum({ seconds: 2 })
+  new DataView(sound.buffer).setUint32(40, 0)
+  await transcribe(service, sound)
+  expect(service.engineCalls()).toContainEqual({ heard: [2], rate: 16_000 })
+})
+
 speechTest.each([
   ['es en', { es: 0.1, en: 0.2, ar: 0.7 }, 'es'],
   ['es en', { es: 0.3, en: 0.6, ar: 0.1 }, 'en'],
