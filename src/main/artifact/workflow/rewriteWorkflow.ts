@@ -13,6 +13,7 @@ import {
 } from '../../../common/lib/media/workflow/models.ts'
 import { findKeysByTitle } from '../../../common/lib/media/workflow/nodes.ts'
 import { modifySettingInWorkflow } from '../../../common/lib/media/workflow/standardSettings.ts'
+import { offersSetting } from '../../../common/lib/presets/offersSetting.ts'
 import type { ArtifactRunParams, ArtifactRunRequest } from '../../../common/types/media.ts'
 import type { ComfyUIApiWorkflow, ComfyUiPreset } from '../../../common/types/preset.ts'
 import { runInputName } from '../../kernel/files/runInputs.ts'
@@ -51,7 +52,9 @@ export async function rewriteWorkflowForRun(
 ): Promise<ComfyUIApiWorkflow> {
   const workflow = structuredClone(preset.comfyUiApiWorkflow)
   for (const setting of ['inferenceSteps', 'height', 'width', 'prompt', 'negativePrompt'] as const) {
-    if (isForPreset(setting, preset, workflow)) modifySettingInWorkflow(workflow, setting, params[setting])
+    // Each run has steps and a size, also when the preset asks for neither.
+    const isMeant = offersSetting(preset, setting) || findKeysByTitle(workflow, setting).length > 0
+    if (isMeant) modifySettingInWorkflow(workflow, setting, params[setting])
   }
   await modifyDynamicSettingsInWorkflow(workflow, platform, inputs, deps)
   if (imageServers.ksrv !== undefined) injectKsrvImageUrl(workflow, imageServers.ksrv)
@@ -59,22 +62,6 @@ export async function rewriteWorkflowForRun(
   bypassOptionalModelNodes(workflow, inputs)
   normalizeModelPathsInWorkflow(workflow, platform)
   return workflow
-}
-
-/**
- * Each run has steps and a size, also when the preset asks for neither. Those mustn't take the place of what the workflow
- * was exported with.
- */
-function isForPreset(
-  setting: keyof WorkflowRunParams,
-  { settings }: Pick<ComfyUiPreset, 'settings'>,
-  workflow: ComfyUIApiWorkflow,
-): boolean {
-  const names = setting === 'width' || setting === 'height' ? [setting, 'resolution'] : [setting]
-  return (
-    settings.some(({ settingName }) => settingName !== undefined && names.includes(settingName)) ||
-    findKeysByTitle(workflow, setting).length > 0
-  )
 }
 
 /** These come after the standard settings: where both reach for one input, the preset's own wins. */

@@ -1,4 +1,5 @@
 /** Makes a reference picture as large as its workflow will use it, before it is stored. */
+import { offersSetting } from '../../../common/lib/presets/offersSetting.ts'
 import type { ComfyUIApiWorkflow, ComfyUiPreset } from '../../../common/types/preset.ts'
 import { resize } from '../images/drawing.ts'
 import { fileToDataUri } from '../images/images.ts'
@@ -14,7 +15,8 @@ export async function fitReference(
   panelSize: PixelSize,
 ): Promise<string> {
   const workflow = fittingWorkflow(preset?.comfyUiApiWorkflow, nodeTitle)
-  const budget = referencePixelBudget(preset?.category, panelSize.width, panelSize.height)
+  const isPanelSize = preset && offersSetting(preset, 'width')
+  const budget = isPanelSize ? referencePixelBudget(preset.category, panelSize.width, panelSize.height) : undefined
   // Nothing would shrink it, whatever its size: a large photo takes a second to unpack.
   if (!budget && !fittedReferenceSize(1, 1, workflow)) return dataUri
   try {
