@@ -21,6 +21,7 @@ import type { ComfyClient } from '../comfy/comfyClient.ts'
 import type { openComfySocket } from '../comfy/comfySocket.ts'
 import { enforceSharedUseOnRun, lockSafetyStrength, type OfferedPreset } from '../sharedUseRuns.ts'
 import {
+  paramsForPreset,
   rewriteWorkflowForRun,
   validateRequiredImageInputs,
   workflowOfItem,
@@ -92,7 +93,7 @@ export async function driveRun(run: ActiveRun, options: DriveDeps, onPosting: (p
   const imageServers = await startImageServers(run, service, options)
   if (!imageServers || run.hasEnded()) return undefined
   run.awaitProgress()
-  const { params } = run.payload
+  const params = paramsForPreset(preset, run.payload.params)
   const workflow = await rewriteWorkflowForRun(preset, params, inputs, platform, imageServers, {
     readMediaAsDataUri: options.readMediaAsDataUri,
     uploadInputFile: client.uploadInputFile,

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { ComfyUIApiWorkflow, Setting } from '../../../common/types/preset.ts'
 import type { ComfyUpload } from '../comfy/comfyClient.ts'
 import {
+  paramsForPreset,
   rewriteWorkflowForRun,
   validateRequiredImageInputs,
   workflowOfItem,
@@ -36,8 +37,7 @@ async function rewrite(
   )
   const uploads: ComfyUpload[] = []
   const deps = { uploadInputFile: async (file: ComfyUpload) => void uploads.push(file), readMediaAsDataUri: stored }
-  const preset = { comfyUiApiWorkflow: workflow, settings: [] }
-  const result = await rewriteWorkflowForRun(preset, params, inputs, platform, {}, deps)
+  const result = await rewriteWorkflowForRun({ comfyUiApiWorkflow: workflow }, params, inputs, platform, {}, deps)
   return { values: Object.values(result).map((node) => node.inputs?.x), uploads, workflow }
 }
 
@@ -67,7 +67,7 @@ test.each([
 ])('an exported workflow keeps what its preset does not offer to change: %s', async (_name, settings, expected) => {
   const preset = { settings, comfyUiApiWorkflow: { 1: { inputs: { steps: 25, width: 1024, height: 768 } } } }
   const deps = { uploadInputFile: async () => {}, readMediaAsDataUri: async () => undefined }
-  const rewritten = await rewriteWorkflowForRun(preset, params, [], 'linux', {}, deps)
+  const rewritten = await rewriteWorkflowForRun(preset, paramsForPreset(preset, params), [], 'linux', {}, deps)
   expect(rewritten['1']!.inputs).toEqual(expected)
 })
 

@@ -43,8 +43,8 @@ const EMPTY_PICTURE =
 const PICTURE_TYPES: readonly string[] = ['image', 'inpaintMask', 'outpaintCanvas']
 
 export async function rewriteWorkflowForRun(
-  preset: Pick<ComfyUiPreset, 'comfyUiApiWorkflow' | 'settings'>,
-  params: WorkflowRunParams,
+  preset: Pick<ComfyUiPreset, 'comfyUiApiWorkflow'>,
+  params: Partial<WorkflowRunParams>,
   inputs: readonly ArtifactRunInput[],
   platform: string,
   imageServers: ImageServerUrls,
@@ -52,9 +52,7 @@ export async function rewriteWorkflowForRun(
 ): Promise<ComfyUIApiWorkflow> {
   const workflow = structuredClone(preset.comfyUiApiWorkflow)
   for (const setting of ['inferenceSteps', 'height', 'width', 'prompt', 'negativePrompt'] as const) {
-    // Each run has steps and a size, also when the preset asks for neither.
-    const isMeant = offersSetting(preset, setting) || findKeysByTitle(workflow, setting).length > 0
-    if (isMeant) modifySettingInWorkflow(workflow, setting, params[setting])
+    if (params[setting] !== undefined) modifySettingInWorkflow(workflow, setting, params[setting])
   }
   await modifyDynamicSettingsInWorkflow(workflow, platform, inputs, deps)
   if (imageServers.ksrv !== undefined) injectKsrvImageUrl(workflow, imageServers.ksrv)
@@ -62,6 +60,22 @@ export async function rewriteWorkflowForRun(
   bypassOptionalModelNodes(workflow, inputs)
   normalizeModelPathsInWorkflow(workflow, platform)
   return workflow
+}
+
+/**
+ * Each run has steps and a size, also when its preset offers to change neither: those mustn't take the place of what the
+ * workflow was exported with.
+ */
+export function paramsForPreset(
+  preset: Pick<ComfyUiPreset, 'comfyUiApiWorkflow' | 'settings'>,
+  params: WorkflowRunParams,
+): Partial<WorkflowRunParams> {
+  const own: Partial<WorkflowRunParams> = { ...params }
+  for (const name of ['inferenceSteps', 'width', 'height'] as const) {
+    const isMeant = offersSetting(preset, name) || findKeysByTitle(preset.comfyUiApiWorkflow, name).length > 0
+    if (!isMeant) delete own[name]
+  }
+  return own
 }
 
 /** These come after the standard settings: where both reach for one input, the preset's own wins. */
