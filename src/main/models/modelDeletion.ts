@@ -6,7 +6,7 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs'
 import { readdir, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { COMFYUI_MIRRORED_PATH_KEYS, MODEL_SCAN_TARGETS } from '../../common/lib/models/modelLibrary.ts'
+import { COMFYUI_MIRRORED_PATH_KEYS, isProjector, MODEL_SCAN_TARGETS } from '../../common/lib/models/modelLibrary.ts'
 import { withPatience } from '../../common/lib/patience.ts'
 import type { ModelPaths } from '../../common/types/models.ts'
 import type { IpcMutationResult } from '../../common/types/rows.ts'
@@ -121,10 +121,6 @@ function holdsModelFolder(paths: ModelPaths, path: string): boolean {
   return [...modelFolders(paths), ...places].some(
     (folder) => isSamePath(folder, path) || pathInside(path, folder) !== undefined,
   )
-}
-
-function isProjector(name: string): boolean {
-  return /mmproj.*\.gguf$/i.test(name)
 }
 
 /** The innermost model folder says what lies in it. Several kinds can share one. */

@@ -117,6 +117,11 @@ export function readableModelName(name: string): string {
   return name.replaceAll('\\', '/').replaceAll('---', '/')
 }
 
+/** The file that lets a model see. Its makers put "mmproj" before the model's name or behind it. */
+export function isProjector(fileName: string): boolean {
+  return /mmproj.*\.gguf$/i.test(fileName)
+}
+
 /** Local servers offer their models under names without slashes. */
 export function servedModelName(name: string): string {
   return name.replaceAll('/', '---')

@@ -80,6 +80,12 @@ test.each<[string, Record<string, Uint8Array>, string, unknown]>([
     { arch, weightsBytes: small.length, mmprojBytes: 70 },
   ],
   [
+    'with a projector that is called after it',
+    { 'o---r/gemma_q4_0-it.gguf': small, 'o---r/gemma-it-mmproj.gguf': bytes(70) },
+    'o/r/gemma_q4_0-it.gguf',
+    { arch, weightsBytes: small.length, mmprojBytes: 70 },
+  ],
+  [
     'whose shape stands behind its vocabulary',
     { 'o---r/m.gguf': vocabularyFirst },
     'o/r/m.gguf',

@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { isProjector } from '../../../../common/lib/models/modelLibrary.ts'
 import type { GgufMetadata } from '../../../../common/lib/vram/gguf.ts'
 import { readGgufMetadataFromFile } from '../../vram/ggufFile.ts'
 
@@ -41,7 +42,7 @@ export function existingModelFile(folder: string, modelId: string, what = 'Model
  */
 export async function findProjectors(modelPath: string): Promise<string[]> {
   const folder = dirname(modelPath)
-  const names = (await readdir(folder)).filter((entry) => entry.startsWith('mmproj') && entry.endsWith('.gguf'))
+  const names = (await readdir(folder)).filter(isProjector)
   if (names.length > 0) {
     const paths = names.sort().map((name) => join(folder, name))
     const width = widthIn(modelPath, 'embedding_length')

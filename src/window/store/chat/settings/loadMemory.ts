@@ -29,7 +29,7 @@ export function chatBackendLoad(
   )
 }
 
-/** By itself the server finds a projector only beside the model, and only by the usual name. */
+/** A projector beside the model, by the usual name, needs no word: the server finds it. */
 function serverFlags({ name, mmproj, llamaCppArgs }: ListedModel): string | undefined {
   const isFound = !mmproj || mmproj.startsWith(`${name.slice(0, name.lastIndexOf('/'))}/mmproj`)
   return isFound ? llamaCppArgs : [llamaCppArgs, `--mmproj "${mmproj}"`].filter(Boolean).join(' ')
