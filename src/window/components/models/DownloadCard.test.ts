@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { useBackendServices } from '../../store/backendServices.ts'
 import type { ModelDownloadCallbacks } from '../../store/models/downloads/client.ts'
-import { modelDownloads } from '../../store/models/downloads/modelDownloads.ts'
+import { modelDownloads, turnDownload } from '../../store/models/downloads/modelDownloads.ts'
 import { fakeAiBackend } from '../../testing/aiBackend.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
@@ -45,6 +45,7 @@ test('a turn shows what it waits for, and can end it', async () => {
   await flushPromises()
   const rest = 'The answer continues when the download is finished.'
   expect(card.text()).toBe(`Model downloadCancelmodel-a, model-b · 2.0 GB42% · 3.0 MB/s · ${rest}`)
+  expect(turnDownload('chat')).toEqual({ percent: 42, queued: false })
 
   vi.useFakeTimers({ toFake: ['Date'] })
   for (const percent of [47.9, 52.9, 57.9]) {

@@ -32,7 +32,7 @@ export function modelDownloads(): ModelDownloadQueue {
 /** Of whoever waits under the key: a conversation or an agent session. Absent while nobody does. */
 export function turnDownload(key: string): { percent: number; queued: boolean } | undefined {
   const wait = queue.snapshot(key)
-  return wait && { percent: downloadPercent(wait.progress), queued: wait.status === 'queued' }
+  return wait && { percent: Math.floor(downloadPercent(wait.progress)), queued: wait.status === 'queued' }
 }
 
 /** Answers what the asker calls when its question has ended, however it ended. */
