@@ -165,6 +165,15 @@ test('a search finds titles, first questions, presets, folders and prompts', () 
   ]).toEqual([['Holiday', 'p'], ['s'], ['s'], ['p'], 3, 'untitled'])
 })
 
+test.each([
+  ['istanbul', 'İstanbul’da üç gün'],
+  ['ışık', 'Işık hızı'],
+  ['analisis', 'Análisis de ventas'],
+  ['ha noi', 'Ba ngày ở Hà Nội'],
+])('"%s" finds "%s"', (query, title) => {
+  expect(searchEntries([conversation('x', { title })], query)).toHaveLength(1)
+})
+
 test('the newest comes first', () => {
   const list = [
     conversation('b', { updatedAt: 2 }),

@@ -190,14 +190,20 @@ export function entryHaystack(entry: HistoryEntry): string {
     words.push(prompt, variant)
   } else words.push(wordsOf(entry.messages.find(({ role }) => role === 'user')))
   if (entry.kind === 'agent') words.push(entry.workspaceDir)
-  return words
-    .map((word) => word ?? '')
-    .join(' ')
+  return asSearched(words.map((word) => word ?? '').join(' '))
+}
+
+/** Without capitals and accents, which few people type into a search. Turkish has capitals of its own for i and ı. */
+function asSearched(text: string): string {
+  return text
+    .normalize('NFD')
+    .replace(/[\u0300-\u036F]/g, '')
     .toLowerCase()
+    .replaceAll('ı', 'i')
 }
 
 export function searchEntries<Entry extends HistoryEntry>(entries: Entry[], query: string): Entry[] {
-  const needle = query.trim().toLowerCase()
+  const needle = asSearched(query.trim())
   return needle ? entries.filter((entry) => entryHaystack(entry).includes(needle)) : entries
 }
 
