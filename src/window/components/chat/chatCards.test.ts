@@ -1,7 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
+import { toolLabel } from '../../lib/tools/toolLabel.ts'
 import { useActivities } from '../../store/activities.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useConfirmations } from '../../store/confirmations.ts'
@@ -80,9 +80,9 @@ test.each([
   [mcpToolName('read'), 'read'],
   [payloadText({ a: 1 }), '{\n  "a": 1\n}'],
   [payloadText(undefined), ''],
-  [toolDisplayLabel('tool-media'), 'media'],
-  [toolDisplayLabel('mcp__files__read'), 'files: read'],
-  [toolDisplayLabel('bash'), 'bash'],
+  [toolLabel('tool-media'), 'media'],
+  [toolLabel('mcp__files__read'), 'files: read'],
+  [toolLabel('bash'), 'bash'],
   [shortModelName('org/repo/model.Q4_K_M.GGUF'), 'model.Q4_K_M'],
   [shortModelName('Karvex/Qwen-int4-kx'), 'Qwen-int4-kx'],
 ])('%s is what a card says: %s', (text, expected) => {

@@ -1,11 +1,10 @@
 /** What the cards of tool calls say. Arguments still arrive while they are shown, so anything may be missing. */
 import { withoutFiles } from '../../../common/lib/chat/tools/filesInResults.ts'
-import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { MCP_TOOL_PREFIX, toolPartNameOf } from '../../../common/lib/chat/tools/toolParts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxUiMessagePart } from '../../../common/types/message.ts'
 import { groupedCount } from '../../lib/counts.ts'
-import { localFigure, t, type MessageKey } from '../../lib/texts.ts'
+import { localFigure, t } from '../../lib/texts.ts'
 import { hasFailed, wasStopped } from '../../lib/tools/callEnds.ts'
 
 /** What the cards read of a tool part, whoever made it. */
@@ -97,18 +96,6 @@ function settledState(state: string): ToolState {
   return state === 'output-error'
     ? { text: t('BACKEND_STATUS_FAILED'), tone: 'alarm' }
     : { text: state, tone: undefined }
-}
-
-/** Built-in tools without a richer card; the others name themselves. */
-const TOOL_LABELS: Record<string, MessageKey> = {
-  transcribeAudio: 'CHAT_TOOL_TRANSCRIBE_AUDIO',
-  getHomeAgentSettings: 'CHAT_TOOL_READ_SETTINGS',
-  listHomeAgentModels: 'CHAT_TOOL_LIST_MODELS',
-  configureHomeAgent: 'CHAT_TOOL_CHANGE_SETTINGS',
-}
-
-export function toolLabel(name: string): string {
-  return Object.hasOwn(TOOL_LABELS, name) ? t(TOOL_LABELS[name]!) : toolDisplayLabel(name)
 }
 
 /** Names the server and its tool, whose own name may hold the separator. */

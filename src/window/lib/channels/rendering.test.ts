@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest'
+import germanChannels from '../../i18n/channels/de.json'
+import german from '../../i18n/de.json'
+import { showLanguage } from '../texts.ts'
 import type { RawPart } from './adapter.ts'
 import { createLocalWebAdapter } from './lanAdapter.ts'
 import { stripZmbxMediaReferences } from './rendering.ts'
@@ -30,7 +33,7 @@ test('an answer that grows, and the same one when it is complete', () => {
     ✅ Generating using preset <i>Fast</i>
     <i>a &lt;cat&gt;</i>
 
-    🔧 Using search the web…
+    🔧 Using Web search…
 
     <b>Done</b>",
       "<blockquote expandable>💭 <i>Thought for 2.5 seconds</i>
@@ -40,7 +43,7 @@ test('an answer that grows, and the same one when it is complete', () => {
     ✅ Generated using preset <i>Fast</i>
     <i>a &lt;cat&gt;</i>
 
-    🔧 Used search the web
+    🔧 Used Web search
 
     <b>Done</b>",
     ]
@@ -52,7 +55,7 @@ test('an answer that grows, and the same one when it is complete', () => {
     ✅ Generating using preset _Fast_
     _a <cat>_
 
-    🔧 Using search the web…
+    🔧 Using Web search…
 
     *Done*",
       "> 💭 _Thought for 2.5 seconds_
@@ -62,7 +65,7 @@ test('an answer that grows, and the same one when it is complete', () => {
     ✅ Generated using preset _Fast_
     _a <cat>_
 
-    🔧 Used search the web
+    🔧 Used Web search
 
     *Done*",
     ]
@@ -74,7 +77,7 @@ test('an answer that grows, and the same one when it is complete', () => {
     ✅ Generating using preset **Fast**
     {5}a <cat>{6}
 
-    🔧 Using search the web…
+    🔧 Using Web search…
 
     **Done**",
       "{1}Thought for 2.5 seconds{2}Hm <1>{3}
@@ -82,11 +85,23 @@ test('an answer that grows, and the same one when it is complete', () => {
     ✅ Generated using preset **Fast**
     {5}a <cat>{6}
 
-    🔧 Used search the web
+    🔧 Used Web search
 
     **Done**",
     ]
   `)
+})
+
+test('an answer in German has German names and figures', () => {
+  showLanguage({ ...german, ...germanChannels })
+  try {
+    const [thought, searched] = [parts[1]!, { ...parts[3]!, state: 'output-available' }]
+    expect(createLocalWebAdapter().formatFinal([thought, searched])).toBe(
+      '\u00012,5 Sekunden nachgedacht\u0002Hm <1>\u0003\n\n🔧 Websuche verwendet',
+    )
+  } finally {
+    showLanguage(null)
+  }
 })
 
 test('a picture that was not made is never told as one', () => {
@@ -95,7 +110,7 @@ test('a picture that was not made is never told as one', () => {
     { type: 'tool-comfyUI', state: 'output-error', input },
     { type: 'tool-comfyUI', state: 'output-available', input, output: { success: false, message: 'Stopped' } },
   ]
-  expect(createTelegramAdapter().formatFinal(failed)).toBe('⚠️ create media failed\n\n⚠️ create media failed')
+  expect(createTelegramAdapter().formatFinal(failed)).toBe('⚠️ Image generation failed\n\n⚠️ Image generation failed')
 })
 
 test.each([

@@ -1,9 +1,9 @@
 /** How an answer reads outside the window. Channels differ only in their markup. */
 import { reasoningElapsedMsFromParts } from '../../../common/lib/chat/reasoningTimings.ts'
-import { toolDisplayLabel } from '../../../common/lib/chat/tools/toolDisplayLabel.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { presetDisplayName } from '../presets/names.ts'
-import { t } from '../texts.ts'
+import { localFigure, t } from '../texts.ts'
+import { toolLabel } from '../tools/toolLabel.ts'
 import type { ImgGenPhaseInput, RawPart } from './adapter.ts'
 
 const IMAGE_TOOLS = ['tool-comfyUI', 'tool-comfyUiImageEdit']
@@ -28,7 +28,7 @@ export function renderDraft(parts: readonly RawPart[], markup: PartMarkup): stri
 /** All thoughts first, as one block. */
 export function renderFinal(parts: readonly RawPart[], markup: PartMarkup): string {
   const reasoning = parts.flatMap(({ type, text }) => (type === 'reasoning' && text?.trim() ? [text.trim()] : []))
-  const seconds = (reasoningElapsedMsFromParts(parts) / 1000).toFixed(1)
+  const seconds = localFigure((reasoningElapsedMsFromParts(parts) / 1000).toFixed(1))
   const others = parts.filter(({ type }) => type !== 'reasoning').map((part) => renderPart(part, markup, 'used'))
   const thought =
     reasoning.length > 0 ? markup.reasoning(reasoning.join('\n\n'), t('CHANNEL_THOUGHT', { seconds })) : ''
@@ -73,7 +73,7 @@ function hasFailed({ type, state, output }: RawPart): boolean {
 function renderGenericToolMarker(part: RawPart, tense: 'using' | 'used'): string | null {
   const isTool = part.type.startsWith('tool-') || part.type === 'dynamic-tool'
   if (!isTool || (IMAGE_TOOLS.includes(part.type) && !hasFailed(part))) return null
-  const label = toolDisplayLabel(part.type === 'dynamic-tool' ? (part.toolName ?? 'tool') : part.type)
+  const label = toolLabel(part.type === 'dynamic-tool' ? (part.toolName ?? 'tool') : part.type)
   if (hasFailed(part)) return t('CHANNEL_TOOL_FAILED', { tool: label })
   return t(tense === 'using' ? 'CHANNEL_TOOL_USING' : 'CHANNEL_TOOL_USED', { tool: label })
 }
