@@ -17,6 +17,7 @@ import { openChatWindow } from '../chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
 import { useConfirmations } from '../confirmations.ts'
 import { useErrors } from '../errors.ts'
+import { useI18N } from '../i18n.ts'
 import { usePresets } from '../presets.ts'
 import { usePromptStore } from '../prompt.ts'
 import { useDraft } from '../prompt/draft.ts'
@@ -135,6 +136,14 @@ test('a message becomes a turn of the Home Agent, and its answer streams back', 
   ])
   await answer('On.')
   expect(said.filter((line) => line.startsWith('reply'))).toEqual(['reply: It is <b>off</b>.', 'reply: On.'])
+})
+
+test('a thread is called by its date as the language writes it that was chosen, whatever the system speaks', async () => {
+  const { homeAgent } = await open()
+  useI18N().langName = 'de'
+  vi.setSystemTime(new Date(2027, 0, 3, 15, 54))
+  homeAgent.createNewRemoteConversation()
+  expect(homeAgent.listRemoteConversations()[0]!.title).toBe('Home Agent - 3.1.27, 15:54')
 })
 
 test('who asks while another is answered waits for his turn, from whichever channel, and reads his own answer', async () => {

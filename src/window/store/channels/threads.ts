@@ -3,6 +3,7 @@
  * shows it while somebody writes from afar, and opening another such thread there makes it the one.
  */
 import { computed, ref, watch } from 'vue'
+import { languageFor } from '../../../common/lib/languages.ts'
 import type { ZmbxUiMessage } from '../../../common/types/message.ts'
 import { openDialogs } from '../../lib/page/openDialogs.ts'
 import { persistPick } from '../../lib/storage/persistPick.ts'
@@ -15,6 +16,7 @@ import {
 } from '../chat/conversations.ts'
 import { useOpenChats } from '../chat/openChats.ts'
 import { useOpenAiCompatibleChat } from '../chat/turns/openAiCompatibleChat.ts'
+import { useI18N } from '../i18n.ts'
 import { usePromptStore } from '../prompt.ts'
 import { useDraft } from '../prompt/draft.ts'
 import { useAudioRecorder } from '../speech/audioRecorder.ts'
@@ -163,9 +165,16 @@ export function textOf(parts: ZmbxUiMessage['parts'], separator: string): string
   return texts.join(separator).trim()
 }
 
+/** Absent as long as the system's own locale will do: it knows how dates are written in the user's country. */
+function chosenLanguage(): string | undefined {
+  const ofSystem = languageFor(navigator.language)
+  const { langName } = useI18N()
+  return ofSystem === undefined || ofSystem === langName ? undefined : langName
+}
+
 function titleFor(key: string): string {
   if (key === HOME_AGENT_CONVERSATION_KEY) return HOME_AGENT_CONVERSATION_TITLE
-  const time = new Date(Number(key)).toLocaleString(undefined, {
+  const time = new Date(Number(key)).toLocaleString(chosenLanguage(), {
     year: '2-digit',
     month: 'numeric',
     day: 'numeric',
