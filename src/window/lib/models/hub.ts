@@ -11,7 +11,10 @@ export function isHubToken(token: string | undefined): token is string {
 export function hubReference(typed: string): string {
   const text = typed.trim()
   if (!/^https?:/i.test(text) || !URL.canParse(text)) return text
+  const { pathname, searchParams } = new URL(text)
   // Such as "/owner/repository/blob/main/folder/file".
-  const parts = new URL(text).pathname.split('/').filter(Boolean)
-  return [...parts.slice(0, 2), ...parts.slice(4)].join('/')
+  const parts = pathname.split('/').filter(Boolean)
+  // A repository's page has this while it tells about one of its GGUF files.
+  const file = searchParams.get('show_file_info')
+  return [...parts.slice(0, 2), ...(file ? [file] : parts.slice(4))].join('/')
 }

@@ -143,6 +143,7 @@ test('a dialog that is closed while the hub is asked adds nothing', async () => 
 test.each([
   'https://huggingface.co/own/new/blob/main/new.gguf',
   'https://hf.co/own/new/resolve/main/new.gguf?download=true',
+  'https://huggingface.co/own/new?show_file_info=new.gguf',
 ])('the address that a browser shows will do: %s', async (address) => {
   const { ai, wrapper } = await add(address)
   await press('Add')
