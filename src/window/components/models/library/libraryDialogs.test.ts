@@ -166,6 +166,12 @@ test.for([
     message: 'This is not the name of a model. Write it as in the example.',
     asked: 0,
   },
+  {
+    reference: 'https://huggingface.co/own/new/tree/main/Q4_K_M',
+    exists: true,
+    message: 'This is not the name of a model. Write it as in the example.',
+    asked: 0,
+  },
   { reference: 'own/known/known.gguf', exists: true, message: 'This model is already in the list.', asked: 0 },
   { reference: REFERENCE, exists: false, message: 'This repository was not found. Check the spelling.', asked: 1 },
 ])('$reference is refused: $message', async ({ reference, exists, message, asked }) => {

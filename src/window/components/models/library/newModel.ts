@@ -20,7 +20,7 @@ type AddUseCase = 'llm' | 'embedding'
 
 /** A model of llama.cpp is a file within a repository, one of Karvex a whole repository. */
 const isReference: Record<LocalLlmBackend, (name: string) => boolean> = {
-  llamaCPP: (name) => name.split('/').length >= 3,
+  llamaCPP: (name) => name.split('/').length >= 3 && /\.gguf$/i.test(name),
   karvex: (name) => name.split('/').length === 2,
 }
 
