@@ -117,6 +117,18 @@ test.each([
   expect([chat.contextSize, field.element.value, chat.contextSizeEdited]).toEqual([size, String(size), typed !== ''])
 })
 
+test('a context size can be typed with an input method that is on', async () => {
+  const { chat, panel } = await open()
+  const field = panel.get<HTMLInputElement>('#chat-context-size')
+  for (const text of ['４', '４０９６']) {
+    field.element.value = text
+    await field.trigger('input', { isComposing: true })
+    expect(field.element.value).toBe(text)
+  }
+  await field.trigger('blur')
+  expect([chat.contextSize, field.element.value]).toEqual([4096, '4096'])
+})
+
 test.each(['context-size', 'max-tokens'])(
   '%s stays as typed while the user looks into another window',
   async (name) => {
