@@ -7,14 +7,17 @@ export const MAX_LOCAL_WEB_PORT = 65535
 
 export const CHANNEL_FIELD_SPEC: Readonly<Record<ChannelKind, ChannelFieldSpec>> = MESSENGERS
 
-/** English, and the plain word in each language of the window: the question stands in it. */
+/** English, and the plain words in each language of the window, with those on the buttons: the question stands in it. */
 const YES = [
   ...'yes|y|yeah|yep|yup|sure|ok|okay|confirm|confirmed|apply|approve|approved|do it|go ahead|👍|✅'.split('|'),
   ...'ja|sí|si|sì|ya|tak|evet|có|是|好|はい|네|예|ใช่'.split('|'),
+  ...'gern|vale|baik|va bene|dobrze|tamam|được|好的|可以|お願いします|좋아요|ได้'.split('|'),
+  ...'bestätigen|confirmar|konfirmasi|conferma|potwierdź|onayla|xác nhận|确认|確認|확인|ยืนยัน'.split('|'),
 ]
 const NO = [
   ..."no|n|nope|nah|cancel|stop|abort|don't|dont|decline|reject|👎|❌".split('|'),
   ...'nein|tidak|nie|hayır|hayir|không|否|不|いいえ|아니요|아니오|ไม่'.split('|'),
+  ...'abbrechen|cancelar|batal|annulla|anuluj|İptal|iptal|hủy|取消|キャンセル|취소|ยกเลิก'.toLowerCase().split('|'),
 ]
 /** Phones give a thumb the colour of its owner. */
 const SKIN_TONES = /[\u{1F3FB}-\u{1F3FF}]|\uFE0F/gu

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { parseConfirmationReply } from '../../../common/lib/channels/vocabulary.ts'
 import { fakeMessenger } from '../../testing/channels.ts'
 import '../../testing/partTexts.ts'
 import { createChannelQuestions } from './channelQuestions.ts'
@@ -49,6 +50,12 @@ test.each([
   expect(questions.handleInbound(adapter, { text })).toBe(isTaken)
   expect(await byWord.answer).toBe(answer)
   expect(questions.isOpen(byTap.id)).toBe(true)
+})
+
+const languages = import.meta.glob<Record<string, string>>('../../i18n/*.json', { import: 'default', eager: true })
+test.each(Object.entries(languages))('the words on the buttons answer also when they are typed: %s', (_, texts) => {
+  const [yes, no] = [texts.CHANNEL_QUESTION_CONFIRM!, texts.CHANNEL_QUESTION_CANCEL!].map((text) => text.slice(2))
+  expect([parseConfirmationReply(yes!), parseConfirmationReply(no!)]).toEqual([true, false])
 })
 
 test('the last word on a question waits for its message, and what is written before it is settled first', async () => {
