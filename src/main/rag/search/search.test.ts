@@ -58,6 +58,7 @@ test.each<[string, Partial<EmbedInquiry>, string]>([
     { prompt: 'What does E24 mean?', previousPrompt: 'How hot is Intensive?' },
     'E24 the drain',
   ],
+  ['a heading in Turkish capitals', { prompt: 'Kira ne kadar?' }, 'KİRA 900'],
   ['a question behind a long text', { prompt: `${'Intensive '.repeat(5000)}\nWhat does E24 mean?` }, 'E24 the drain'],
 ])('%s is found by its words', async (_, question, expected) => {
   const longest: number[] = []
@@ -66,7 +67,17 @@ test.each<[string, Partial<EmbedInquiry>, string]>([
     longest.push(...input.map((text) => text.length))
     response.end(JSON.stringify({ data: input.map((_text, index) => ({ index, embedding: [1, 0] })) }))
   })
-  const manual = document('manual', 'About', ...filler, 'Intensive 70', ...filler, 'E24 the drain', ...filler)
+  const manual = document(
+    'manual',
+    'About',
+    ...filler,
+    'Intensive 70',
+    ...filler,
+    'E24 the drain',
+    ...filler,
+    'KİRA 900',
+    ...filler,
+  )
   const passages = await createSearch(temporaryFolder())(inquiry([manual], { ...question, backendBaseUrl }))
   expect(textsOf(passages).join('\n')).toContain(expected)
   expect(Math.max(...longest)).toBeLessThan(2048)

@@ -62,7 +62,9 @@ export function bestOf(scores: Float32Array, count: number): ScoredChunk[] {
 
 function stretchesOf(text: string): string[] {
   const stretches: string[] = []
-  for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{M}\p{N}]+/gu)) {
+  // Turkish has capitals of its own for i and ı: many words of a heading in capitals would not be found.
+  const plain = text.toLowerCase().replace(/i\u0307|ı/g, 'i')
+  for (const [word] of plain.matchAll(/[\p{L}\p{M}\p{N}]+/gu)) {
     for (let at = 0; at === 0 || at + STRETCH <= word.length; at += 1) stretches.push(word.slice(at, at + STRETCH))
   }
   return stretches
