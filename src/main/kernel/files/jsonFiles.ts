@@ -14,7 +14,8 @@ import { READING, withPatience } from '../../../common/lib/patience.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'
 
-type JsonRead = { status: 'missing' } | { status: 'corrupt' } | { status: 'ok'; value: unknown }
+/** `refusal`: the disk didn't give it just now, which says nothing about what it holds. */
+type JsonRead = { status: 'missing' } | { status: 'corrupt'; refusal?: Error } | { status: 'ok'; value: unknown }
 
 /** Jobs of one key run one after another, in the order of their calls; jobs of different keys side by side. */
 interface WriteChains {
@@ -106,7 +107,9 @@ export async function readJson(
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return { status: 'missing' }
     logger.warn(`${scope} file unreadable (${file}): ${error}`, scope)
-    return { status: 'corrupt' }
+    // With a folder in its place, or a file in that of its folder, there is nothing to wait for.
+    const isRefused = error instanceof Error && 'errno' in error && !hasErrorCode(error, 'EISDIR', 'ENOTDIR')
+    return { status: 'corrupt', refusal: isRefused ? error : undefined }
   }
 }
 

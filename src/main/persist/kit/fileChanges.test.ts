@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { makeFileChanges } from './fileChanges.ts'
@@ -5,6 +7,8 @@ import { readDocument } from './jsonDocument.ts'
 import { makeStoreSide } from './storeSide.ts'
 import { testDeps } from './testDeps.ts'
 import { useTestUserData } from './testUserData.ts'
+
+vi.mock(import('node:fs'), { spy: true })
 
 const data = useTestUserData()
 const place = { logSource: 'tests', getPath: () => '', getDemoPath: () => '', wipeFailed: '' }
@@ -28,7 +32,20 @@ function makeList({ isDemo = false, name = 'list.json' } = {}) {
       return { write, result: write.length }
     })
   const readAlone = () => changes.runAlone(file, () => data.json('list.json'))
-  return { add, readAlone, reads, readNow: () => changes.read(file) }
+  return {
+    add,
+    readAlone,
+    reads,
+    readNow: () => changes.read(file),
+    remove: () => changes.remove(file),
+    writeUnwritten: deps.writes.writeUnwritten,
+  }
+}
+
+function refuseNextRead() {
+  vi.mocked(readFileSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('The drive is away'), { code: 'EIO', errno: -5 })
+  })
 }
 
 test('changes that wait behind each other share one write, in the order of their calls', async () => {
@@ -68,6 +85,50 @@ test('what the disk did not take is written as soon as it does, also when nothin
   vi.runOnlyPendingTimers()
   await readNow()
   expect(await data.json('held/list.json')).toEqual([1])
+})
+
+test.each([
+  ['follows once it can', { isDemo: false, isUnreadBefore: false }, [1, 2], ['list.json']],
+  [
+    'that nobody could read before follows as well',
+    { isDemo: false, isUnreadBefore: true },
+    [1, 2],
+    ['list.json', 'list.json.unreadable-TIME'],
+  ],
+  ['of a Shared Use run is lost', { isDemo: true, isUnreadBefore: false }, [1], ['list.json']],
+])('a change of a file that can’t be read for a moment %s, and the file stays', async (_, options, content, names) => {
+  await data.put('list.json', '[1]')
+  const { add, readNow, writeUnwritten } = makeList(options)
+  if (options.isUnreadBefore) {
+    refuseNextRead()
+    await readNow()
+  }
+  refuseNextRead()
+  await expect(add(2)).rejects.toThrow('The drive is away')
+  expect(await data.json('list.json')).toEqual([1])
+  await writeUnwritten()
+  expect(await data.json('list.json')).toEqual(content)
+  expect(await data.names()).toEqual(names)
+})
+
+test('a change while the folder is away joins what the file holds', async () => {
+  const { add, writeUnwritten } = makeList({ name: 'drive/list.json' })
+  await data.put('away/list.json', '[1]')
+  await data.put('drive', 'a file in the place of the folder')
+  await expect(add(2)).rejects.toThrow()
+  await data.remove('drive')
+  await rename(data.path('away'), data.path('drive'))
+  await writeUnwritten()
+  expect(await data.json('drive/list.json')).toEqual([1, 2])
+})
+
+test('what is removed stays so, also when a change of it still waits', async () => {
+  await data.put('list.json', '[1]')
+  const { add, remove, writeUnwritten } = makeList()
+  refuseNextRead()
+  await expect(add(2)).rejects.toThrow('The drive is away')
+  await Promise.all([remove(), writeUnwritten()])
+  expect(await data.names()).toEqual([])
 })
 
 test('a job between two changes sees only the first, and a refused change fails only its caller', async () => {

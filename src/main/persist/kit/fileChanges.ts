@@ -7,8 +7,12 @@ import { atomicWriteJson, removeFile, setFileAside } from '../../kernel/files/js
 import type { DiskWrites } from './diskWrites.ts'
 import type { Place } from './storeSide.ts'
 
-/** What a file holds. `unreadable`: it exists, but can't be read or isn't what it should be. */
-export type Found<Document> = { status: 'missing' } | { status: 'unreadable' } | { status: 'ok'; document: Document }
+/**
+ * What a file holds. `unreadable`: it exists, but can't be read or isn't what it should be. With a `refusal` the disk doesn't
+ * give it now, and nobody may write over it: that would cost all that isn't being changed.
+ */
+export type Found<Document> = { status: 'missing' } | Unreadable | { status: 'ok'; document: Document }
+type Unreadable = { status: 'unreadable'; refusal?: Error }
 
 /** Answers what to write, if anything, and what to tell the caller. It may throw: then only its caller fails. */
 export type ChangeRule<Document, Result> = (found: Found<Document>) => { write?: Document; result: Result }
@@ -37,8 +41,10 @@ export async function replaceDocument<Document>(
   writes.unknownFiles.delete(file.path)
 }
 
+type Steps<Document> = ((found: Found<Document>) => Document | undefined)[]
+
 interface Batch<Document> {
-  steps: ((found: Found<Document>) => Document | undefined)[]
+  steps: Steps<Document>
   written: Promise<void>
 }
 
@@ -58,25 +64,28 @@ export function makeFileChanges<Document>(
 ): FileChanges<Document> {
   /** By path: the changes that still wait, as long as nothing else was queued behind them. */
   const waiting = new Map<string, Batch<Document>>()
-  /** By path: what the disk didn't take. */
-  const kept = new Map<string, Found<Document>>()
+  /** By path: the changes that the disk didn't take. */
+  const unwritten = new Map<string, Steps<Document>>()
 
-  async function write(file: Place, steps: Batch<Document>['steps']) {
+  async function write(file: Place, latest: Steps<Document>) {
+    const isKnown = !writes.unknownFiles.has(file.path)
     const before = await read(file)
-    let found = kept.get(file.path) ?? before
-    for (const step of steps) {
-      const document = step(found)
-      if (document !== undefined) found = { status: 'ok', document }
-    }
-    if (found === before || found.status !== 'ok') return
+    const steps = [...(unwritten.get(file.path) ?? []), ...latest]
+    const found = withChanges(before, steps)
     try {
+      if (isRefused(before)) {
+        if (isKnown) writes.unknownFiles.delete(file.path)
+        throw before.refusal
+      }
+      if (found === before || found.status !== 'ok') return forgetUnwritten(file)
       await replaceDocument(writes, file, before, found.document, store)
     } catch (error) {
       if (keepsUnwritten && !file.isDemo) {
-        kept.set(file.path, found)
+        // A stream of saves is kept as its last one, where it is known what the others went over.
+        unwritten.set(file.path, before.status === 'ok' && found.status === 'ok' ? [() => found.document] : steps)
         writes.tryAgainLater(file.path, () => runAlone(file, () => write(file, [])))
       }
-      if (steps.length > 0) failed?.(file, error)
+      if (latest.length > 0) failed?.(file, error)
       throw error
     }
     forgetUnwritten(file)
@@ -86,7 +95,7 @@ export function makeFileChanges<Document>(
   }
 
   function forgetUnwritten({ path }: Place) {
-    kept.delete(path)
+    unwritten.delete(path)
     writes.forgetUnwritten(path)
   }
 
@@ -96,7 +105,7 @@ export function makeFileChanges<Document>(
   }
 
   function startBatch(file: Place): Batch<Document> {
-    const steps: Batch<Document>['steps'] = []
+    const steps: Steps<Document> = []
     const written = runAlone(file, () => {
       if (waiting.get(file.path) === batch) waiting.delete(file.path)
       return write(file, steps)
@@ -107,7 +116,8 @@ export function makeFileChanges<Document>(
   }
 
   return {
-    read: (file) => writes.chains.serialize(file.path, async () => kept.get(file.path) ?? read(file)),
+    read: (file) =>
+      writes.chains.serialize(file.path, async () => withChanges(await read(file), unwritten.get(file.path) ?? [])),
     runAlone,
     remove: (file) =>
       runAlone(file, async () => {
@@ -131,4 +141,18 @@ export function makeFileChanges<Document>(
       return result
     },
   }
+}
+
+function isRefused(found: Found<unknown>): found is Required<Unreadable> {
+  return found.status === 'unreadable' && found.refusal !== undefined
+}
+
+function withChanges<Document>(before: Found<Document>, steps: Steps<Document>): Found<Document> {
+  let found = before
+  if (isRefused(before)) return before
+  for (const step of steps) {
+    const document = step(found)
+    if (document !== undefined) found = { status: 'ok', document }
+  }
+  return found
 }

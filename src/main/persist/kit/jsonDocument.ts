@@ -60,7 +60,7 @@ export async function readDocument<Document>(
   if (parsed?.success) return { status: 'ok', document: parsed.data }
   side.warn(unreadable)
   side.deps.writes.unknownFiles.add(file.path)
-  return { status: 'unreadable' }
+  return { status: 'unreadable', refusal: content.status === 'corrupt' ? content.refusal : undefined }
 }
 
 type Readable<Document> = Exclude<Found<Document>, { status: 'unreadable' }>
