@@ -65,7 +65,7 @@ export function createAgentSessionFiles(deps: StoreDeps) {
     addToIndex: (index, records) => ({
       ...index,
       sessions: [
-        ...index.sessions,
+        ...index.sessions.filter(({ id }) => records.every((listed) => listed.id !== id)),
         ...sortByTime(records.map(({ id, record }) => ({ id, updatedAt: record.updatedAt }))),
       ],
     }),

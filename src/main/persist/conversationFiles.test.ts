@@ -308,6 +308,24 @@ test.each([
   expect(await shown()).toEqual({ lastMainKey: null, threads: expect.arrayContaining(threads) })
 })
 
+test('a thread that the disk took later is listed as the newest one', async () => {
+  vi.setSystemTime(5000)
+  for (const id of ['100', '200']) await files.saveConversation(request(id, 'u1'))
+  vi.setSystemTime(6000)
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0)
+  await data.put('conversations/100.json.0.6000.tmp/in the way', '')
+  await expect(files.saveConversation(request('100', 'u1', 'u2'))).rejects.toThrow()
+  random.mockRestore()
+  await writes.finish()
+  vi.useRealTimers()
+  expect(await data.json('conversations/index.json')).toMatchObject({
+    threads: [
+      { id: '200', updatedAt: 5000 },
+      { id: '100', updatedAt: 6000 },
+    ],
+  })
+})
+
 test('a thread that was deleted before the disk could take it is not written any more', async () => {
   await data.put('conversations', 'a file in the place of the folder')
   await expect(files.saveConversation(request('100', 'u1'))).rejects.toThrow()

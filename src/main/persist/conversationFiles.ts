@@ -98,7 +98,8 @@ export function createConversationFiles(deps: ConversationFileDeps) {
       const entries = records
         .map(({ id, record }) => toEntry(id, record))
         .sort((one, other) => one.updatedAt - other.updatedAt)
-      return { ...index, threads: [...index.threads, ...entries] }
+      const others = index.threads.filter(({ id }) => records.every((listed) => listed.id !== id))
+      return { ...index, threads: [...others, ...entries] }
     },
   })
 

@@ -41,7 +41,7 @@ export function createMediaItemFiles(deps: StoreDeps) {
     addToIndex: (index, records) => {
       const time = ({ record }: (typeof records)[number]) => record.createdAt ?? 0
       const sorted = records.toSorted((one, other) => time(one) - time(other) || one.id.localeCompare(other.id))
-      return { ...index, items: [...index.items, ...sorted.map(({ id }) => id)] }
+      return { ...index, items: [...new Set([...index.items, ...sorted.map(({ id }) => id)])] }
     },
   })
 

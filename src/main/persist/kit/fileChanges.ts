@@ -53,6 +53,8 @@ interface WriteOptions<Document> {
   store?(path: string, document: Document): Promise<void>
   written?(file: Place, document: Document): Promise<void>
   failed?(file: Place, error: unknown): void
+  /** The disk took what it had refused before. */
+  writtenLate?(file: Place, document: Document): void
   /** Whoever saved goes on as if it were written: what the disk didn't take is kept, and written when it can be. */
   keepsUnwritten?: boolean
 }
@@ -60,7 +62,7 @@ interface WriteOptions<Document> {
 export function makeFileChanges<Document>(
   writes: DiskWrites,
   read: (file: Place) => Promise<Found<Document>>,
-  { store, written, failed, keepsUnwritten = false }: WriteOptions<Document> = {},
+  { store, written, failed, writtenLate, keepsUnwritten = false }: WriteOptions<Document> = {},
 ): FileChanges<Document> {
   /** By path: the changes that still wait, as long as nothing else was queued behind them. */
   const waiting = new Map<string, Batch<Document>>()
@@ -90,6 +92,7 @@ export function makeFileChanges<Document>(
     }
     forgetUnwritten(file)
     await written?.(file, found.document)
+    if (latest.length === 0) writtenLate?.(file, found.document)
     // The disk takes something again.
     void writes.writeUnwritten()
   }

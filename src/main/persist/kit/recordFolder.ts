@@ -5,7 +5,7 @@
  * record; a job on the index may wait for records.
  */
 import { stat } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { z } from 'zod'
 import { failure, type TextCode } from '../../../common/lib/codedTexts.ts'
 import { assertSafeFileId, atomicWriteJson, listFileIds } from '../../kernel/files/jsonFiles.ts'
@@ -34,7 +34,7 @@ interface RecordStore<Stored, Index> {
   /** What is usable of an index that was read. */
   cleanIndex(index: Index): Index
   idsOf(index: Index): string[]
-  /** Lists records that the index doesn't have yet. They come in the order of their names. */
+  /** Lists records that the index doesn't have yet, or not as they are now. They come in the order of their names. */
   addToIndex(index: Index, records: Listed<Stored>[]): Index
 }
 
@@ -80,6 +80,8 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   })
   const records = makeFileChanges<Stored>(writes, (file) => readDocument(file, recordKind), {
     failed: side.notSaved,
+    // Whoever saved it has never come to the index.
+    writtenLate: (file, record) => void listAnew(file, record),
     keepsUnwritten: true,
   })
   // The first save of a new store finds its own record without an index: nothing to warn about.
@@ -89,6 +91,20 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
   const recordFile = (folder: Place, id: string): Place => {
     assertSafeFileId(id, store.noun)
     return { ...folder, path: join(folder.path, `${id}.json`) }
+  }
+
+  async function listAnew(file: Place, record: Stored) {
+    const listed = [{ id: basename(file.path, '.json'), record }]
+    await changeIndex({ ...file, path: dirname(file.path) }, (index) => store.addToIndex(index, listed)).catch(
+      (error) => side.warn(`${store.noun} index could not be written: ${error}`),
+    )
+  }
+
+  async function changeIndex(folder: Place, change: (index: Index) => Index): Promise<void> {
+    await indexes.change(indexFile(folder), (found) => ({
+      write: change(found.status === 'ok' ? found.document : store.emptyIndex),
+      result: undefined,
+    }))
   }
 
   async function read(folder: Place, id: string) {
@@ -164,12 +180,7 @@ export function makeRecordFolder<Stored, Index>(store: RecordStore<Stored, Index
       })
     },
     remove: async (folder, id) => records.remove(recordFile(folder, id)),
-    async changeIndex(folder, change) {
-      await indexes.change(indexFile(folder), (found) => ({
-        write: change(found.status === 'ok' ? found.document : store.emptyIndex),
-        result: undefined,
-      }))
-    },
+    changeIndex,
     holdIndex: (folder, job) => indexes.runAlone(indexFile(folder), job),
     async readWholeIndex(folder) {
       const file = indexFile(folder)
