@@ -14,8 +14,9 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { READING, withPatienceSync } from '../../../common/lib/patience.ts'
+import { JUST_UNPACKED, READING, withPatience, withPatienceSync } from '../../../common/lib/patience.ts'
 
 /** Puts the new text in the file's place at once; when that fails the old file is as it was. `mode`: who may read it. */
 export function replaceFileSync(path: string, content: string | Uint8Array, mode = 0o666) {
@@ -25,8 +26,17 @@ export function replaceFileSync(path: string, content: string | Uint8Array, mode
     writeFileSync(temporary, content, { flush: true, mode })
     withPatienceSync(() => renameSync(temporary, path))
   } catch (error) {
-    rmSync(temporary, { force: true })
+    removeWhenFree(temporary)
     throw error
+  }
+}
+
+/** A virus scanner may hold a new file for seconds: then it goes a little later. Never fails. */
+export function removeWhenFree(path: string) {
+  try {
+    rmSync(path, { force: true })
+  } catch {
+    void withPatience(() => rm(path), JUST_UNPACKED).catch(() => {})
   }
 }
 

@@ -1,9 +1,10 @@
-import { chmodSync, statSync } from 'node:fs'
+import { chmodSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { readTree, temporaryFolder, writeTree } from '../../../../tests/fakes/tree.ts'
 import { ResourceRoots, canWrite, type RootsEnvironment } from './resourcesRoot.ts'
 
+vi.mock(import('node:fs'), { spy: true })
 vi.spyOn(console, 'error').mockImplementation(() => {})
 
 const bundle = {
@@ -52,6 +53,16 @@ test('an installation that can be written is used where it lies, and nothing els
   )
   expect(roots.writableConfigFile('mcp.json')).toBe(join(environment.installResources, 'mcp.json'))
   expect(readTree(folder)).toEqual(before)
+})
+
+test('a new file that a virus scanner holds is no sign of a read-only folder, and goes as soon as it can', async () => {
+  const folder = temporaryFolder()
+  vi.mocked(rmSync).mockImplementation(() => {
+    throw Object.assign(new Error('in use'), { code: 'EBUSY' })
+  })
+  expect([canWrite(folder), canWrite(folder)]).toEqual([true, true])
+  vi.mocked(rmSync).mockRestore()
+  await expect.poll(() => readTree(folder)).toEqual({})
 })
 
 test('a read-only installation is copied to the user once, without its runtimes', () => {

@@ -4,11 +4,12 @@
  * that all accounts share, filled from the installation. The first caller decides for the whole process, and it may
  * well be the logger, so problems go to the process's error output.
  */
-import { copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { withPatienceSync } from '../../../common/lib/patience.ts'
 import { buildInfo, isPackaged } from '../build/buildInfo.ts'
+import { removeWhenFree } from '../files/atomicFile.ts'
 import { grantUsersModifySync, installConfigAppliesTo, readInstallConfig, type InstallConfig } from './installConfig.ts'
 import { seedResources } from './seeding.ts'
 
@@ -120,15 +121,15 @@ export class ResourceRoots {
 
 /** Tries it: permissions alone don't tell of read-only images and protected folders. */
 export function canWrite(folder: string): boolean {
-  const probe = join(folder, `.zmbx-write-probe-${process.pid}`)
+  const probe = join(folder, `.zmbx-write-probe-${randomUUID()}`)
   try {
     writeFileSync(probe, '')
-    // One that a virus scanner looks at must not move the whole root.
-    withPatienceSync(() => rmSync(probe, { force: true }))
-    return true
   } catch {
     return false
   }
+  // Whoever could write it may write, also when a virus scanner holds it for seconds.
+  removeWhenFree(probe)
+  return true
 }
 
 let processRoots: ResourceRoots | undefined
