@@ -24,7 +24,7 @@ export function createSpareTime({ queue, onKernelEvent }: SpareTimeDeps) {
     const wanted = new AbortController()
     const stopListening = onKernelEvent((event) => {
       if (event.type !== 'queue-event' || queue.turnQueueHolder() !== runId) return
-      const waits = event.position !== undefined || (event.kind !== 'text' && event.action === 'enqueued')
+      const waits = event.position !== undefined || (event.kind !== 'text' && event.action !== 'finished')
       if (waits && event.conversationKey !== request.conversationKey) wanted.abort()
     })
     try {
