@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PauseReason } from '../../../common/types/lifecycle.ts'
 import { createWorld, type TurnKind, type World } from './testing/world.ts'
 import type { TextRequest } from './textRequests.ts'
@@ -133,6 +133,41 @@ test('a turn that asks its user passes its place on, and takes it back first in 
     'next finished',
     'asking reclaimed',
   ])
+})
+
+test('work without the model keeps nobody waiting who needs it, unless it is short', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const pause = { onUserWait() {}, onRequeued() {}, readyAgain: async () => {} }
+  submit('builds', { pause })
+  submit('next')
+  await world.settle()
+  await orchestrator.withoutModel('builds', async () => {})
+  const built = Promise.withResolvers<void>()
+  const building = orchestrator.withoutModel('builds', () => built.promise)
+  vi.advanceTimersByTime(9000)
+  expect(orchestrator.turnQueueHolder()).toBe('builds')
+  vi.advanceTimersByTime(1000)
+  expect(orchestrator.turnQueueHolder()).toBe('next')
+  built.resolve()
+  await building
+  orchestrator.finishTextRequest('next')
+  await orchestrator.reclaimTurnPlace('builds')
+  expect(orchestrator.turnQueueHolder()).toBe('builds')
+})
+
+test('work that goes on after its turn was stopped doesn’t cost the next turn its place', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const pause = { onUserWait() {}, onRequeued() {}, readyAgain: async () => {} }
+  submit('stopped', { pause, conversationKey: 'chat' })
+  await world.settle()
+  void orchestrator.withoutModel('chat', () => new Promise(() => {}))
+  orchestrator.finishTextRequest('stopped')
+  submit('next', { pause, conversationKey: 'chat' })
+  await world.settle()
+  vi.advanceTimersByTime(10_000)
+  expect(orchestrator.turnQueueHolder()).toBe('next')
 })
 
 test('a turn that cannot pause keeps its place while its user is asked', async () => {

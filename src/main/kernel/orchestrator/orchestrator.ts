@@ -77,6 +77,7 @@ export function createOrchestrator<Run extends MediaRun>({
     reclaimTurnPlace: textRequests.reclaimTurnPlace,
     reclaimPlaceOf: textRequests.reclaimPlaceOf,
     yieldPlaceOf: textRequests.yieldPlaceOf,
+    withoutModel: textRequests.withoutModel,
     openTextRequests: textRequests.openTextRequests,
     textRequestsOpen: textRequests.textRequestsOpen,
     beginUserWait: textRequests.beginUserWait,

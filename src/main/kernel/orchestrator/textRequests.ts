@@ -40,6 +40,9 @@ export interface OpenTextRequest {
   state: AgentTurnState
 }
 
+/** Others wait that long without harm, and whoever gives up its place for less may wait for an hour itself. */
+export const KEEPS_PLACE_MS = 10_000
+
 interface Turn {
   request: TextRequest
   member: TurnMember
@@ -172,6 +175,18 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     if (turn && !turn.loading) yieldPlace(turn)
   }
 
+  /** For what a turn does without its model, such as a command: when that takes long, others go first. */
+  async function withoutModel<Result>(conversationKey: string, work: () => Promise<Result>): Promise<Result> {
+    const turn = pausableTurn(conversationKey)
+    // A tool may outlive its turn, which has no place to give up then.
+    const isLong = setTimeout(() => turn && !turn.loading && yieldPlace(turn), KEEPS_PLACE_MS)
+    try {
+      return await work()
+    } finally {
+      clearTimeout(isLong)
+    }
+  }
+
   /** Settles when the turn may call its model again: at once, unless it gave up its place since the last call. */
   async function reclaimTurnPlace(runId: string, signal?: AbortSignal): Promise<void> {
     const turn = open.get(runId)
@@ -290,6 +305,7 @@ export function createTextRequests({ turns, gpuWindow, emitQueueEvent, onYielded
     reclaimTurnPlace,
     reclaimPlaceOf,
     yieldPlaceOf,
+    withoutModel,
     beginUserWait,
     retakePlaceForMedia,
     localTextOpen,
