@@ -291,6 +291,8 @@ export function buildSubsystems({ eventStream, zmbxMedia }: OldestParts) {
     openTextRequests: orchestrator.openTextRequests,
     openArtifactRuns: orchestrator.openArtifactRuns,
     readAgentTasks: userData.agentTasks.readAgentTasks,
+    installingServices: () =>
+      backends.listServices().flatMap(({ serviceName, status }) => (status === 'installing' ? [serviceName] : [])),
   })
   const closeAsk = createCloseAsk(inFlightWork.setRendererWork)
 

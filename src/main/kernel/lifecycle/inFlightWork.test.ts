@@ -71,11 +71,16 @@ const cases: { what: string; given: Partial<InFlightWorkSources>; work: InFlight
       { kind: 'media-run', mode: 'video', state: { status: 'queued', count: 1 } },
     ],
   },
+  {
+    what: 'an installation goes on after set-up was closed',
+    given: { installations: ['comfyui-backend'] },
+    work: [{ kind: 'installation', service: 'comfyui-backend', state: { status: 'installing' } }],
+  },
 ]
 
 test.for(cases)('$what', ({ given, work }) => {
-  const nothing = { agentTurns: [], chatTurns: [], textRequests: [], artifactRuns: [], tasks: [], rendererWork: [] }
-  expect(collectInFlightWork({ ...nothing, ...given })).toEqual(work)
+  const nothing = { agentTurns: [], chatTurns: [], textRequests: [], artifactRuns: [], tasks: [], installations: [] }
+  expect(collectInFlightWork({ ...nothing, rendererWork: [], ...given })).toEqual(work)
 })
 
 test('files that cannot be read cost a name or the Task Runs, not the list; a report replaces the one before', async () => {
@@ -89,6 +94,7 @@ test('files that cannot be read cost a name or the Task Runs, not the list; a re
     openTextRequests: () => [],
     openArtifactRuns: () => [],
     readAgentTasks: unreadable,
+    installingServices: () => [],
   })
   work.setRendererWork([reportedRun])
   const reported = await work.list()

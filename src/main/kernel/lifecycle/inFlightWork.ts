@@ -6,6 +6,7 @@
 import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { AgentTask } from '../../../common/types/agent.ts'
 import type { InFlightWorkItem, InFlightWorkState } from '../../../common/types/lifecycle.ts'
+import type { BackendServiceName } from '../../../common/types/services.ts'
 import type { OpenArtifactRun } from '../orchestrator/artifactRuns.ts'
 import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 import type { OpenTextRequest } from '../orchestrator/textRequests.ts'
@@ -23,6 +24,7 @@ export interface InFlightWorkSources {
   textRequests: OpenTextRequest[]
   artifactRuns: OpenArtifactRun[]
   tasks: Pick<AgentTask, 'id' | 'name' | 'activeRun'>[]
+  installations: BackendServiceName[]
   rendererWork: InFlightWorkItem[]
 }
 
@@ -32,6 +34,8 @@ interface InFlightWorkDeps extends Pick<Orchestrator, 'openTextRequests' | 'open
   readAgentSessionTitle(sessionId: string): Promise<string>
   openChatTurns(): OpenChatTurn[]
   readAgentTasks(): Promise<AgentTask[]>
+  /** Set-up may be closed meanwhile. */
+  installingServices(): BackendServiceName[]
 }
 
 export function createInFlightWork(deps: InFlightWorkDeps) {
@@ -66,6 +70,7 @@ export function createInFlightWork(deps: InFlightWorkDeps) {
         textRequests: deps.openTextRequests(),
         artifactRuns: deps.openArtifactRuns(),
         tasks,
+        installations: deps.installingServices(),
         rendererWork,
       })
     },
@@ -73,7 +78,7 @@ export function createInFlightWork(deps: InFlightWorkDeps) {
 }
 
 export function collectInFlightWork(sources: InFlightWorkSources): InFlightWorkItem[] {
-  const { agentTurns, chatTurns, textRequests, artifactRuns, tasks, rendererWork } = sources
+  const { agentTurns, chatTurns, textRequests, artifactRuns, tasks, installations, rendererWork } = sources
   const stepRuns = collectStepRuns(tasks, rendererWork)
   const sessionsOfRuns = new Set(stepRuns.map(({ sessionId }) => sessionId))
   const stateOf = (key: string, otherwise: 'queued' | 'running'): InFlightWorkState => ({
@@ -99,6 +104,11 @@ export function collectInFlightWork(sources: InFlightWorkSources): InFlightWorkI
         : { kind: 'chat-turn' as const, ...(title && { name: title }), state }
     }),
     ...collectMediaRuns(artifactRuns),
+    ...installations.map((service) => ({
+      kind: 'installation' as const,
+      service,
+      state: { status: 'installing' as const },
+    })),
     ...rendererWork.filter(({ kind }) => kind === 'recording'),
   ]
 }
