@@ -7,7 +7,7 @@ import { readFile, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { withoutByteOrderMark } from '../../common/lib/byteOrderMark.ts'
-import { documentsFolder } from '../kernel/files/documentsFolder.ts'
+import { ownDocumentsFolder } from '../kernel/files/documentsFolder.ts'
 import { atomicWrite, makeWriteChains } from '../kernel/files/jsonFiles.ts'
 import { presetFileStem } from './presetFiles.ts'
 
@@ -17,7 +17,7 @@ const changes = makeWriteChains()
 const NamedPresetSchema = z.object({ name: z.string() })
 
 export function userPresetsDir(): string {
-  return join(documentsFolder(), 'Zembrix', 'presets')
+  return join(ownDocumentsFolder(), 'Zembrix', 'presets')
 }
 
 /** Writes the text as it is, in place of an older preset of that name; answers the file. Throws without a name. */
