@@ -11,7 +11,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pathToFileURL } from 'node:url'
 import { buildIfChanged } from './buildIfChanged.ts'
-import { installRequirements } from './requirements.ts'
+import { installRequirements, usePython } from './requirements.ts'
 
 export interface BenchRow {
   name: string
@@ -22,6 +22,7 @@ export interface BenchRow {
 const folder = join(import.meta.dirname, 'bench')
 const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'))
 await installRequirements()
+usePython()
 await buildIfChanged()
 
 /** Files by name; those in `window/` run in the browser, whose types they need. */

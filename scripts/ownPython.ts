@@ -1,6 +1,6 @@
 /** For computers without a Python that will do: uv, which the application needs anyway, fetches one into its folder. */
 import { existsSync, readdirSync } from 'node:fs'
-import { delimiter, dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { ensureManagedPython } from '../src/main/adapters/install/python/environments.ts'
 import { pythonsFolder, uvPath, type UvTools } from '../src/main/adapters/install/python/uv.ts'
 import { configureProxyFromEnv } from '../src/main/kernel/start/proxy.ts'
@@ -16,16 +16,16 @@ const uv: UvTools = {
   isSharedInstall: () => false,
 }
 
-/** The application finds it by itself. */
-export function hasOwnPython(): boolean {
-  const folder = pythonsFolder(uv)
-  return existsSync(uvPath(uv)) && existsSync(folder) && readdirSync(folder).some((name) => name.startsWith('cpython'))
+/** The folder of its program, once it was fetched. The application finds it by itself. */
+export function findOwnPython(place: Pick<UvTools, 'root' | 'tools'> = uv): string | undefined {
+  const folder = pythonsFolder(place)
+  if (!existsSync(uvPath(place)) || !existsSync(folder)) return undefined
+  const name = readdirSync(folder).find((entry) => entry.startsWith(`cpython-${VERSION}`))
+  return name && join(folder, name, process.platform === 'win32' ? '' : 'bin')
 }
 
-/** What is started from here finds it as `python`. */
 export async function provideOwnPython(): Promise<void> {
-  if (!hasOwnPython()) console.log('Fetching Python…')
+  if (!findOwnPython()) console.log('Fetching Python…')
   configureProxyFromEnv()
-  const python = await ensureManagedPython(uv, VERSION)
-  process.env.PATH = [dirname(python), process.env.PATH].join(delimiter)
+  await ensureManagedPython(uv, VERSION)
 }

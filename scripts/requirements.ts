@@ -5,11 +5,11 @@
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { pythonCommands } from '../src/main/adapters/install/python/pythonCommands.ts'
+import { delimiter } from 'node:path'
 import { findBrowser } from '../src/shell/browser/findBrowser.ts'
 import { oneAtATime } from './oneAtATime.mjs'
-import { hasOwnPython, provideOwnPython } from './ownPython.ts'
-import { findPip, hasServicePackages, installServicePackages } from './servicePackages.ts'
+import { findOwnPython, provideOwnPython } from './ownPython.ts'
+import { findPython, hasServicePackages, installServicePackages } from './servicePackages.ts'
 
 interface Requirement {
   name: string
@@ -35,13 +35,13 @@ const required: Requirement[] = [
     name: 'Python 3.11 or later',
     packages: ['python3'],
     windowsPackage: pythonForWindows,
-    isPresent: () => hasOwnPython() || hasPython(),
+    isPresent: () => findOwnPython() !== undefined || findPython() !== undefined,
   },
   {
     name: 'pip for Python',
     packages: ['python3-pip'],
     windowsPackage: pythonForWindows,
-    isPresent: () => hasServicePackages() || findPip() !== undefined,
+    isPresent: () => hasServicePackages() || findPython('pip') !== undefined,
   },
 ]
 
@@ -56,14 +56,14 @@ export const xServer: Requirement = {
 export const numpy: Requirement = {
   name: 'numpy',
   packages: ['python3-numpy'],
-  isPresent: () => spawnSync('python3', ['-c', 'import numpy']).status === 0,
+  isPresent: () => findPython('numpy') !== undefined,
 }
 
 /** For the tests with the real programs, most of which are packages for Python. */
 export const pip: Requirement = {
   name: 'pip',
   packages: ['python3-pip'],
-  isPresent: () => spawnSync('python3', ['-m', 'pip', '--version']).status === 0,
+  isPresent: () => findPython('pip') !== undefined,
 }
 
 /** One of those programs is compiled. */
@@ -79,6 +79,11 @@ export async function installRequirements(welcome: Requirement[] = []): Promise<
   if (!hasServicePackages()) await oneAtATime(installServicePackages)
 }
 
+/** Where the machine's Python won't do, what is started from here finds the one that was fetched. */
+export function usePython(own = findOwnPython()): void {
+  if (own && !findPython('pip')) process.env.PATH = [own, process.env.PATH].join(delimiter)
+}
+
 async function provide(missing: Requirement[]): Promise<void> {
   if (existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
     await oneAtATime(() => install(missing.filter(isMissing)))
@@ -86,6 +91,7 @@ async function provide(missing: Requirement[]): Promise<void> {
   let needed = required.filter(isMissing)
   if (needed.some((requirement) => requirement !== browser)) {
     await oneAtATime(provideOwnPython).catch((error: Error) => console.error(error.message))
+    usePython()
     needed = needed.filter(isMissing)
   }
   if (needed.length === 0) return
@@ -123,12 +129,4 @@ function aptGet(...command: string[]): boolean {
 
 function isMissing(requirement: Requirement): boolean {
   return !requirement.isPresent()
-}
-
-function hasPython(): boolean {
-  return pythonCommands().some(([program, ...args]) => {
-    const { stdout } = spawnSync(program, [...args, '--version'], { encoding: 'utf8' })
-    const [, major, minor] = /Python (\d+)\.(\d+)/.exec(stdout ?? '') ?? []
-    return Number(major) === 3 && Number(minor) >= 11
-  })
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder, writeTree } from '../tests/fakes/tree.ts'
 import { isWindows, root, runtime } from './packages.mjs'
-import { findPip } from './servicePackages.ts'
+import { findPython } from './servicePackages.ts'
 
 const wheel = 'greeting-1.0-py3-none-any.whl'
 
@@ -19,7 +19,7 @@ function project(pipSettings: string): string {
     'constraints.txt': 'greeting==2.0',
     'pip.conf': `[install]\n${pipSettings}\n`,
   })
-  const [python, ...args] = findPip()!
+  const [python, ...args] = findPython('pip')!
   spawnSync(python, [...args, '-m', 'zipfile', '-c', wheel, 'greeting.py', 'greeting-1.0.dist-info'], { cwd: folder })
   const hash = createHash('sha256')
     .update(readFileSync(join(folder, wheel)))

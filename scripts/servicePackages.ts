@@ -22,7 +22,7 @@ export function hasServicePackages(): boolean {
 /** Exactly those that are listed, with what they need in turn. */
 export function installServicePackages(): void {
   if (hasServicePackages()) return
-  const [python, ...args] = findPip() ?? fail('Please install pip for Python (python3-pip), then start again.')
+  const [python, ...args] = findPython('pip') ?? fail('Please install pip for Python (python3-pip), then start again.')
   console.log('Installing the packages of the services…')
   mkdirSync(join(root, '.cache'), { recursive: true })
   const unfinished = mkdtempSync(join(root, '.cache', 'service-packages-'))
@@ -52,10 +52,14 @@ export function installServicePackages(): void {
   fail(`Packages of the services are missing. ${reason}`)
 }
 
-/** A Python that has it, and is recent enough for the services. */
-export function findPip(): [string, ...string[]] | undefined {
-  const check = 'import sys, pip; sys.exit(sys.version_info < (3, 11))'
-  return pythonCommands().find(([program, ...args]) => spawnSync(program, [...args, '-c', check]).status === 0)
+/** The machine's first Python that is recent enough for the services and has these modules. */
+export function findPython(...modules: string[]): [string, ...string[]] | undefined {
+  const check = `import ${['sys', ...modules].join()}; sys.exit(sys.version_info < (3, 11))`
+  // It answers at once when it needn't look for what was added to it.
+  const quickly = modules.length > 0 ? [] : ['-S']
+  return pythonCommands().find(
+    ([program, ...args]) => spawnSync(program, [...args, ...quickly, '-c', check]).status === 0,
+  )
 }
 
 function fail(reason: string): never {

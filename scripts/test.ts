@@ -4,13 +4,14 @@
  */
 import { join } from 'node:path'
 import { buildIfChanged } from './buildIfChanged.ts'
-import { installRequirements, numpy, xServer } from './requirements.ts'
+import { installRequirements, numpy, usePython, xServer } from './requirements.ts'
 import { startTestRun } from './testRun.ts'
 
 const tool = (name: string, file: string) => join('node_modules', name, file)
 const { check, tests, finish } = startTestRun()
 
 await installRequirements([xServer, numpy])
+usePython()
 await buildIfChanged()
 
 await Promise.all([

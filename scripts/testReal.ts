@@ -4,12 +4,13 @@
  */
 import { fetchPrograms } from '../tests/real/programs.ts'
 import { buildIfChanged } from './buildIfChanged.ts'
-import { compiler, installRequirements, pip } from './requirements.ts'
+import { compiler, installRequirements, pip, usePython } from './requirements.ts'
 import { startTestRun } from './testRun.ts'
 
 const { note, tests, finish } = startTestRun()
 
 await installRequirements([pip, compiler])
+usePython()
 await buildIfChanged()
 await fetchPrograms((name) => note(`${name} can't be had`, false))
 await tests('real')
