@@ -1,10 +1,10 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { temporaryFolder, writeTree } from '../tests/fakes/tree.ts'
 import { findOwnPython } from './ownPython.ts'
-import { usePython } from './requirements.ts'
+import { howToGet, usePython } from './requirements.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -15,6 +15,15 @@ function placeProgram(name: string, script: string): string {
   vi.stubEnv('PATH', folder)
   return folder
 }
+
+test.runIf(process.platform === 'linux' && existsSync('/usr/bin/apt-get'))(
+  'what is missing comes with the command that installs it here',
+  () => {
+    placeProgram('apt-cache', '[ "$2" != chromium-browser ] || echo "chromium-browser | 2:1snap1"')
+    const browser = { name: 'a browser', packages: ['chromium', 'chromium-browser'], isPresent: () => false }
+    expect(howToGet([browser])).toMatch(/\n {2}sudo apt install chromium-browser$/)
+  },
+)
 
 test.skipIf(process.platform === 'win32').each([
   ['that won’t do', 1, 'ours'],

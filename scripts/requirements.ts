@@ -99,16 +99,21 @@ async function provide(missing: Requirement[]): Promise<void> {
   process.exit(1)
 }
 
-function howToGet(missing: Requirement[]): string {
+export function howToGet(missing: Requirement[]): string {
   const names = missing.map(({ name }) => name).join(' and ')
   const commands =
     process.platform === 'win32'
       ? missing.map(({ windowsPackage }) => `winget install ${windowsPackage}`)
       : existsSync('/usr/bin/apt-get')
-        ? [`sudo apt install ${missing.map(({ packages }) => packages[0]).join(' ')}`]
+        ? [`sudo apt install ${missing.map(nameHere).join(' ')}`]
         : []
   const how = [...new Set(commands)].map((command) => `\n  ${command}`).join('')
   return `Please install ${names}, then start again.${how}`
+}
+
+/** Ubuntu knows of Debian's name for a browser, and has nothing to install by it. */
+function nameHere({ packages }: Requirement): string {
+  return packages.find((name) => spawnSync('apt-cache', ['madison', name]).stdout?.length > 0) ?? packages[0]
 }
 
 function install(missing: Requirement[]) {
