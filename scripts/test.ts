@@ -1,6 +1,7 @@
 /**
  * Everything that must hold before a change lands: types, lint, unit tests, then the end-to-end tests in the real
- * browser, then every benchmark once. Types, lint and the benchmarks count as one test each.
+ * browser, then every benchmark once. Types, lint and the benchmarks count as one test each. Windows can't start what most
+ * tests have in place of other programs: there only those of the window run.
  */
 import { join } from 'node:path'
 import { buildIfChanged } from './buildIfChanged.ts'
@@ -20,7 +21,12 @@ await Promise.all([
   check('Types of the end-to-end tests', tool('typescript', 'bin/tsc'), '-p', 'tsconfig.e2e.json'),
   check('Lint', join('scripts', 'lint.ts')),
 ])
-await tests('main', 'window')
-await tests('e2e')
-await check('Benchmarks, in their short form', join('scripts', 'bench.ts'), '--short')
+if (process.platform === 'win32') {
+  await tests('window')
+  console.log('Left out, as they need Linux: the tests of everything but the window, and the benchmarks')
+} else {
+  await tests('main', 'window')
+  await tests('e2e')
+  await check('Benchmarks, in their short form', join('scripts', 'bench.ts'), '--short')
+}
 finish()
