@@ -69,7 +69,7 @@ export default defineConfig({
     outDir: '../../dist/window',
     emptyOutDir: false,
     target: 'chrome130',
-    chunkSizeWarningLimit: 1000,
+    chunkSizeWarningLimit: Infinity,
     rolldownOptions: { output: { codeSplitting: { groups: [...firstScripts, controls] } } },
   },
 })
