@@ -33,11 +33,12 @@ afterAll(async () => {
 const serviceStates = async () =>
   Object.fromEntries((await app.hostApi.getServices()).map(({ serviceName, status }) => [serviceName, status]))
 
-/** The process ids of what runs from this installation's folder. */
+/** The process ids of the servers of this installation. Who only asks a program for its version gives it no port. */
 function running(program: string): number[] {
   const rows = execFileSync('ps', ['-Awwo', 'pid=,stat=,command='], { encoding: 'utf8' }).split('\n')
   return rows
-    .filter((row) => row.includes(join(app.folders.resources, program)) && !/^\s*\d+\s+Z/.test(row))
+    .filter((row) => row.includes(join(app.folders.resources, program)) && row.includes(' --port '))
+    .filter((row) => !/^\s*\d+\s+Z/.test(row))
     .map((row) => Number.parseInt(row, 10))
 }
 
@@ -76,11 +77,11 @@ test('llama.cpp is downloaded with progress and serves a model', async () => {
   expect(records.at(-1)).toBe('end success: service set up completely')
 
   const answer = await app.hostApi.ensureBackendReadiness('llamacpp-backend', quick)
-  expect(answer).toMatchObject({
-    success: true,
-    service: { status: 'running', installedVersion: { version: 'b10666' } },
-  })
-  const { baseUrl } = (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'llamacpp-backend')!
+  expect(answer).toMatchObject({ success: true, service: { status: 'running' } })
+  const llamaCpp = async () =>
+    (await app.hostApi.getServices()).find(({ serviceName }) => serviceName === 'llamacpp-backend')!
+  await expect.poll(llamaCpp).toMatchObject({ installedVersion: { version: 'b10666' } })
+  const { baseUrl } = await llamaCpp()
   // It serves, but not whoever finds its port.
   const ask = (path: string, body?: string) => fetch(baseUrl + path, { method: body ? 'POST' : 'GET', body })
   expect([(await ask('/health')).status, (await ask('/v1/chat/completions', '{}')).status]).toEqual([200, 401])
@@ -138,8 +139,7 @@ test('a new build takes its place when the answer that is being written has ende
   await writeFile(mayEnd, '')
   expect(await answer).toEqual({ success: true, data: 'Not cut off' })
   await expect.poll(serviceStates).toMatchObject({ 'llamacpp-backend': 'running' })
-  // The new build may still be telling its version.
-  await expect.poll(() => running('LlamaCPP')).toEqual([])
+  expect(running('LlamaCPP')).toEqual([])
 })
 
 test.each<[string, () => Promise<unknown>]>([
