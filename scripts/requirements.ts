@@ -56,7 +56,8 @@ export const xServer: Requirement = {
 export const numpy: Requirement = {
   name: 'numpy',
   packages: ['python3-numpy'],
-  isPresent: () => findPython('numpy') !== undefined,
+  // The services don't look among what a user has installed for himself.
+  isPresent: () => spawnSync('python3', ['-s', '-c', 'import numpy']).status === 0,
 }
 
 /** For the tests with the real programs, most of which are packages for Python. */
