@@ -4,11 +4,12 @@
  */
 import { failureTextOf } from '../../common/lib/failureText.ts'
 import type { SpeechSynthesisRequest } from '../../common/types/chat.ts'
-import type { IpcMutationResult, IpcOkWith } from '../../common/types/rows.ts'
+import type { IpcOkWith } from '../../common/types/rows.ts'
 import type { modelServersRows } from '../../common/types/rows/modelServers.ts'
 import type { ApiService } from '../adapters/backends/apiService.ts'
 import type { Backends } from '../adapters/backends/backends.ts'
 import { fetchRemote } from '../chat/model/httpClients.ts'
+import { mutation, okWith } from '../kernel/wire/answers.ts'
 import { ipcErrorText, ipcFail, type InvokeHandlers } from '../kernel/wire/ipc.ts'
 import type { Log } from '../observability/log.ts'
 
@@ -18,116 +19,75 @@ interface ModelServersDeps extends Pick<Backends, 'services'> {
 
 const SOURCE = 'host-backend'
 
-/** Finds a service, or the text that says why there is none. */
-type Found = ApiService | string
-
 export function buildModelServersRegistry({
   services,
   log,
 }: ModelServersDeps): InvokeHandlers<typeof modelServersRows> {
-  const find = (name: string, missing = `Service ${name} not found`): Found => {
+  function find(name: string, missing = `Service ${name} not found`): ApiService {
     const registry = services()
-    return registry ? (registry.getService(name) ?? missing) : 'Service registry not ready'
+    if (!registry) throw new Error('Service registry not ready')
+    const service = registry.getService(name)
+    if (!service) throw new Error(missing)
+    return service
   }
   const karvex = () => find('karvex-backend', 'Karvex backend service not found')
 
-  const address = (
-    service: Found,
-    unsupported: string,
-    stopped: string,
-    read: (service: ApiService) => (() => string | null) | undefined,
-  ) => {
-    if (typeof service === 'string') return ipcFail(service)
-    const getUrl = read(service)
-    if (!getUrl) return ipcFail(unsupported)
-    const url = getUrl.call(service)
-    return url ? { success: true as const, url } : ipcFail(stopped)
-  }
-  const operate = async (
-    service: Found,
-    unsupported: string,
-    what: string,
-    run: (service: ApiService) => Promise<void> | undefined,
-  ): Promise<IpcMutationResult> => {
-    if (typeof service === 'string') return ipcFail(service)
-    try {
-      const work = run(service)
-      if (!work) return ipcFail(unsupported)
-      await work
-      return { success: true }
-    } catch (error) {
-      log.error(`Failed to ${what}: ${ipcErrorText(error)}`, SOURCE)
-      return ipcFail(error)
-    }
-  }
+  /** `begin` gives nothing where the service can't do it. */
+  const operate = (unsupported: string, what: string, begin: () => Promise<void> | undefined) =>
+    mutation(async () => {
+      const work = begin()
+      if (!work) throw new Error(unsupported)
+      await work.catch((error) => {
+        log.error(`Failed to ${what}: ${ipcErrorText(error)}`, SOURCE)
+        throw error
+      })
+    })
+  const address = (server: string, read: () => string | null | undefined) =>
+    okWith(async () => {
+      const url = read()
+      if (!url) throw new Error(`${server} not ${url === undefined ? 'supported' : 'running'}`)
+      return { url }
+    })
 
   return {
     getEmbeddingServerUrl: (_, name) =>
-      address(
-        find(name),
-        '',
-        'Embedding server not running',
-        (service) => service.getEmbeddingServerUrl ?? (() => service.baseUrl),
-      ),
+      address('Embedding server', () => {
+        const service = find(name)
+        return service.getEmbeddingServerUrl ? service.getEmbeddingServerUrl() : service.baseUrl
+      }),
     ensureEmbeddingServerReady: async (_, name, model) => {
       const answer = await operate(
-        find(name),
         `Service ${name} does not support a standalone embedding server`,
         `ensure embedding server ready for ${name}`,
-        (service) => service.ensureEmbeddingServerReady?.(model),
+        () => find(name).ensureEmbeddingServerReady?.(model),
       )
       if (answer.success) log.info(`Embedding server ready for ${name} with model: ${model}`, SOURCE)
       return answer
     },
     startTranscriptionServer: (_, model) =>
-      operate(karvex(), 'Transcription server not supported', 'start transcription server', (service) =>
-        service.startTranscriptionServer?.(model),
+      operate('Transcription server not supported', 'start transcription server', () =>
+        karvex().startTranscriptionServer?.(model),
       ),
     stopTranscriptionServer: () =>
-      operate(karvex(), 'Transcription server not supported', 'stop transcription server', (service) =>
-        service.stopTranscriptionServer?.(),
+      operate('Transcription server not supported', 'stop transcription server', () =>
+        karvex().stopTranscriptionServer?.(),
       ),
-    getTranscriptionServerUrl: () =>
-      address(
-        karvex(),
-        'Transcription server not supported',
-        'Transcription server not running',
-        (service) => service.getTranscriptionServerUrl,
-      ),
+    getTranscriptionServerUrl: () => address('Transcription server', () => karvex().getTranscriptionServerUrl?.()),
     startSpeechServer: (_, model) =>
-      operate(karvex(), 'Speech server not supported', 'start speech server', (service) =>
-        service.startSpeechServer?.(model),
-      ),
+      operate('Speech server not supported', 'start speech server', () => karvex().startSpeechServer?.(model)),
     stopSpeechServer: () =>
-      operate(karvex(), 'Speech server not supported', 'stop speech server', (service) => service.stopSpeechServer?.()),
-    getSpeechServerUrl: () =>
-      address(
-        karvex(),
-        'Speech server not supported',
-        'Speech server not running',
-        (service) => service.getSpeechServerUrl,
-      ),
+      operate('Speech server not supported', 'stop speech server', () => karvex().stopSpeechServer?.()),
+    getSpeechServerUrl: () => address('Speech server', () => karvex().getSpeechServerUrl?.()),
     stopKsrvChatServers: () =>
-      operate(karvex(), 'Chat servers not supported', 'stop KSRV chat servers', (service) =>
-        service.stopChatServers?.(),
-      ),
-    getKsrvImageServerUrl: () =>
-      address(
-        karvex(),
-        'Image server not supported',
-        'Image server not running',
-        (service) => service.getImageServerUrl,
-      ),
+      operate('Chat servers not supported', 'stop KSRV chat servers', () => karvex().stopChatServers?.()),
+    getKsrvImageServerUrl: () => address('Image server', () => karvex().getImageServerUrl?.()),
     ensureKsrvImageReady: async (_, name, model, keepModelsLoaded, resolution) => {
-      const service = find(name)
-      const started = await operate(
-        service,
-        'Image server not supported by this backend',
-        'ensure KSRV image readiness',
-        (host) => host.startImageServer?.(model, keepModelsLoaded, resolution),
+      const started = await operate('Image server not supported by this backend', 'ensure KSRV image readiness', () =>
+        find(name).startImageServer?.(model, keepModelsLoaded, resolution),
       )
       if (!started.success) return started
-      return address(service, '', 'Image server started but URL not available', (host) => host.getImageServerUrl)
+      const url = find(name).getImageServerUrl?.()
+      return url ? { success: true, url } : ipcFail('Image server started but URL not available')
     },
     synthesizeSpeech: async (_, request) => {
       try {
