@@ -206,15 +206,6 @@ describe('a stop', () => {
     expect(statSync(partialFile()).size).toBe(written)
   })
 
-  test('that answers a failure does not hit the next download', async () => {
-    expect(await collect(service.download([model('maker/none')]))).toMatchObject([{ type: 'error' }])
-    behave({ bytesPerSecond: 10_000_000 })
-    const records = service.download([model()])
-    await records.next()
-    await stop()
-    expect(await collect(records)).toEqual(done)
-  })
-
   test('is not needed when the caller hangs up, or asks for something else', async () => {
     const arrivesAtTheHub = async (requests: number) => {
       const records = service.download([model(slow)])

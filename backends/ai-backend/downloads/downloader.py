@@ -20,14 +20,12 @@ Record = dict[str, object]
 
 REPORT_EVERY = 0.1
 SIGN_OF_LIFE_EVERY = 1.0
-LATE_STOP = 10.0
 
 
 class Download:
     """Fetches models one after another, in a thread of its own."""
 
     def __init__(self, hub: Hub, models: list[Model]) -> None:
-        self.failed_at = float('-inf')
         self._hub = hub
         self._models = models
         self._switch = StopSwitch()
@@ -65,7 +63,6 @@ class Download:
         except Stopped:
             logging.info('The download was stopped')
         except Exception as error:
-            self.failed_at = monotonic()
             self._news.put(_failure(error))
         finally:
             # Some of its connections may not know yet that it is over.
@@ -103,26 +100,17 @@ class Downloader:
     def __init__(self) -> None:
         self._lock = Lock()
         self._current: Download | None = None
-        self._late_stop_until = float('-inf')
 
     def start(self, hub: Hub, models: list[Model]) -> Download:
         with self._lock:
             if self._current:
                 self._current.stop()
-                self._late_stop_until = self._current.failed_at + LATE_STOP
             self._current = Download(hub, models)
             return self._current
 
     def stop(self) -> None:
-        """Ends the running download.
-
-        Callers answer the report of a failure with a stop. If that comes late, it is meant for the download that failed
-        and not for the one that has begun since.
-        """
         with self._lock:
-            if monotonic() < self._late_stop_until:
-                self._late_stop_until = float('-inf')
-            elif self._current:
+            if self._current:
                 self._current.stop()
                 self._current = None
 
