@@ -4,7 +4,7 @@
  */
 import { z } from 'zod'
 import { isRecord } from '../../common/lib/isRecord.ts'
-import { keepCopy } from '../kernel/files/jsonFiles.ts'
+import { keepUnusableFile } from '../kernel/files/atomicFile.ts'
 import type { Found } from './kit/fileChanges.ts'
 import { makeJsonDocument } from './kit/jsonDocument.ts'
 import { makeStoreSide, type Place, type StoreDeps } from './kit/storeSide.ts'
@@ -41,7 +41,7 @@ export function createPreferencesFile(deps: StoreDeps) {
   async function readAllPreferences(): Promise<AllPreferences> {
     const found = await preferences.read()
     if (found.status !== 'unreadable') return { sections: Object.fromEntries(sectionsOf(found)) }
-    side.tellUser({ code: 'preferences/unreadable', values: { path: await keepUnreadable(side.placeToRead()) } })
+    side.tellUser({ code: 'preferences/unreadable', values: { path: keepUnreadable(side.placeToRead()) } })
     return { sections: {}, unread: true }
   }
 
@@ -75,9 +75,9 @@ export function createPreferencesFile(deps: StoreDeps) {
 }
 
 /** Where the user's data are from now on: the next write takes the file's own place. */
-async function keepUnreadable(file: Place): Promise<string> {
+function keepUnreadable(file: Place): string {
   try {
-    return await keepCopy(file.path)
+    return keepUnusableFile(file.path)
   } catch {
     return file.path
   }

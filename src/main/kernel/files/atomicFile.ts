@@ -45,7 +45,7 @@ export function readTextSync(path: string): string {
   return withPatienceSync(() => readFileSync(path, 'utf8'), READING)
 }
 
-/** Copies a file that can't be used to a name beside it. Its date names the copy, so one state is kept once. */
+/** Copies a file that can't be used to a name beside it. Answers the copy's path. */
 export function keepUnusableFile(path: string): string {
   const copy = nameOfCopy(path)
   if (!existsSync(copy)) copyFileSync(path, copy, constants.COPYFILE_EXCL)
@@ -61,6 +61,7 @@ export function setUnusableFileAside(path: string) {
   }
 }
 
-function nameOfCopy(path: string): string {
+/** The file's date is in it, so one state is kept once. */
+export function nameOfCopy(path: string): string {
   return `${path}.unreadable-${Math.trunc(statSync(path).mtimeMs)}`
 }

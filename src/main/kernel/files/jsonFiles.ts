@@ -4,7 +4,7 @@
  * part. Two writes of one file must not overlap, so each file has one write chain that all of its writes go through.
  */
 import { closeSync, open as openCallback, readFileSync, type Stats } from 'node:fs'
-import { copyFile, mkdir, open, readdir, rename, rm, stat, type FileHandle } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rm, type FileHandle } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { withoutByteOrderMark } from '../../../common/lib/byteOrderMark.ts'
@@ -13,6 +13,7 @@ import { isTooDeep } from '../../../common/lib/nesting.ts'
 import { READING, withPatience } from '../../../common/lib/patience.ts'
 import { appLoggerInstance } from '../../observability/appLogger.ts'
 import type { Log } from '../../observability/log.ts'
+import { nameOfCopy } from './atomicFile.ts'
 
 /** `refusal`: the disk didn't give it just now, which says nothing about what it holds. */
 type JsonRead = { status: 'missing' } | { status: 'corrupt'; refusal?: Error } | { status: 'ok'; value: unknown }
@@ -129,20 +130,8 @@ export async function removeFile(file: string): Promise<void> {
  * hand. The new name doesn't end in `.json`, so no store lists it.
  */
 export async function setFileAside(file: string): Promise<void> {
-  const copy = await nameOfCopy(file)
+  const copy = nameOfCopy(file)
   await withPatience(() => rename(file, copy))
-}
-
-/** Keeps a copy of an unusable file that nobody is about to write over. Answers the copy's path. */
-export async function keepCopy(file: string): Promise<string> {
-  const copy = await nameOfCopy(file)
-  await copyFile(file, copy)
-  return copy
-}
-
-/** One name for one state of the file. */
-async function nameOfCopy(file: string): Promise<string> {
-  return `${file}.unreadable-${Math.trunc((await stat(file)).mtimeMs)}`
 }
 
 /** Keeps an id that came from outside from ever becoming a path. */
