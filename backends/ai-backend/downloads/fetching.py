@@ -8,8 +8,7 @@ import hashlib
 import logging
 from collections import deque
 from collections.abc import Callable
-from contextlib import suppress
-from threading import Condition, Lock, Thread
+from threading import Condition, Thread
 
 from downloads.partial_file import CONNECTIONS, Outdated, PartialFile, Stretch, stretch_size
 from downloads.stop_switch import StopSwitch
@@ -42,9 +41,6 @@ class Fetcher:
         self._begun: list[PartialFile] = []
         self._failure: Exception | None = None
         self._arrived = 0
-        self._connections = 0
-        self._asking = Lock()
-        self._absence = FIRST_ABSENCE
 
     def fetch(self, files: list[HubFile]) -> None:
         for file in files:
@@ -52,8 +48,7 @@ class Fetcher:
                 self._tell(file.size)
             else:
                 self._waiting.append(file)
-        self._connections = self._useful_connections()
-        for _ in range(self._connections):
+        for _ in range(self._useful_connections()):
             Thread(target=self._work, daemon=True).start()
         with self._news:
             self._news.wait_for(self._is_over)
@@ -76,10 +71,17 @@ class Fetcher:
 
     def _work(self) -> None:
         """What each connection does."""
+        absence = FIRST_ABSENCE
         try:
             while task := self._next_stretch():
-                with suppress(Outdated, NotWanted):
+                try:
                     self._get(*task)
+                    absence = FIRST_ABSENCE
+                except Outdated:
+                    pass
+                except NotWanted:
+                    self._leave_to_others(*task, absence)
+                    absence *= 2
         except Exception as error:
             with self._news:
                 self._failure = self._failure or error
@@ -131,7 +133,7 @@ class Fetcher:
                 if self._arrived > arrived:
                     waited = 0.0
                     if tries:
-                        self._leave_to_others(partial.file, stretch)
+                        raise NotWanted from None
                     arrived = self._arrived
                 if tries and waited >= self._hub.settings.patience:
                     raise
@@ -140,32 +142,12 @@ class Fetcher:
                 logging.info('%s goes on at %d bytes in %d s: %s', partial.file.path, stretch.next, pause, error)
                 self._switch.pause(pause)
 
-    def _leave_to_others(self, file: HubFile, stretch: Stretch) -> None:
+    def _leave_to_others(self, partial: PartialFile, stretch: Stretch, absence: float) -> None:
+        logging.info('The hub takes fewer connections: one asks again in %d s', absence)
         with self._news:
-            if self._connections == 1:
-                return
-            self._connections -= 1
             stretch.is_taken = False
             self._news.notify_all()
-        logging.info('The hub takes fewer connections: %d go on', self._connections)
-        self._stay_away(file)
-        raise NotWanted
-
-    def _stay_away(self, file: HubFile) -> None:
-        """Until the hub takes one more. They ask one by one, for a byte, and so keep no stretch from the others."""
-        with self._asking:
-            while not self._ends_within(self._absence):
-                with suppress(HubUnreachable):
-                    if self._hub.can_read(self._repository, file.path):
-                        self._absence = FIRST_ABSENCE
-                        with self._news:
-                            self._connections += 1
-                        return
-                self._absence *= 2
-
-    def _ends_within(self, seconds: float) -> bool:
-        with self._news:
-            return self._news.wait_for(self._is_over, seconds)
+            self._news.wait_for(self._is_over, absence)
 
     def _receive_rest(self, partial: PartialFile, stretch: Stretch) -> None:
         file, begin, end = partial.file, stretch.next, stretch.start + stretch.size
