@@ -11,6 +11,7 @@ import { pathToFileURL } from 'node:url'
 import type { Preset, PresetVariant } from '../src/common/types/preset.ts'
 import type { SamplePrompt } from '../src/common/types/sharedUse.ts'
 import { needlessExports, takeBack } from './needlessExports.ts'
+import { installServicePackages } from './servicePackages.ts'
 
 const root = join(import.meta.dirname, '..')
 const source = join(root, 'src')
@@ -45,7 +46,9 @@ const windowMayNotImport: Record<string, string[]> = {
 const keysWithoutText = new Set(['SETTINGS_MODEL_SHOW_PREVIEW', 'COM_LOAD_PRESET_DEFAULTS', 'COM_PROMPT'])
 
 const fix = process.argv.includes('--fix')
-/** The services' types, beside all that follows: it takes some seconds. */
+// The services' types name what these bring.
+installServicePackages()
+/** Beside all that follows, as it takes some seconds. */
 const services = run(join('node_modules', 'pyright', 'index.js'))
 const problems = [
   ...importProblems(),
