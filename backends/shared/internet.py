@@ -154,7 +154,9 @@ def _proxy_for(url: str) -> str | None:
     # A proxy can't reach this computer.
     if parts.hostname in (None, 'localhost', '127.0.0.1', '::1') or proxy_bypass(parts.hostname):
         return None
-    address = getproxies().get(parts.scheme)
+    proxies = getproxies()
+    # The application takes the only one that is named for everything, too.
+    address = proxies.get(parts.scheme) or proxies.get('http')
     return f'http://{address}' if address and '://' not in address else address
 
 

@@ -194,17 +194,22 @@ test.each(['', 'http://'])('reaches the hub through the proxy that the variables
   expect(await answer.json()).toEqual({ exists: true })
 })
 
-test('does not wait forever for a proxy that says nothing', async () => {
-  const silent = createServer((socket) => socket.resume().on('error', () => {}))
+test('does not wait forever for a proxy that says nothing, also one that is named for http alone', async () => {
+  let isAsked = false
+  const silent = createServer((socket) => {
+    isAsked = true
+    socket.resume().on('error', () => {})
+  })
   await once(silent.listen(0, '127.0.0.1'), 'listening')
   const behindProxy = await startAiBackend('https://hub.example', {
-    env: { https_proxy: `http://${addressOf(silent)}`, HF_HUB_DOWNLOAD_TIMEOUT: '0.1' },
+    env: { http_proxy: `http://${addressOf(silent)}`, HF_HUB_DOWNLOAD_TIMEOUT: '0.1' },
   })
   onTestFinished(async () => {
     await behindProxy.stop()
     silent.close()
   })
   expect((await behindProxy.call('/api/getModelSize', [model('maker/voice')])).status).toBe(503)
+  expect(isAsked).toBe(true)
 })
 
 test('tells an unreachable hub from a missing model', async () => {
