@@ -1,5 +1,5 @@
 import { flushPromises } from '@vue/test-utils'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ChannelKind, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 import { fakeMessenger } from '../../testing/channels.ts'
 import '../../testing/partTexts.ts'
@@ -168,10 +168,17 @@ test('who has answered an agent hears after the next start that its turn ended w
   expect(next.telegram.said).toEqual(['post: ⏹ Stopped — Zembrix closed.'])
 })
 
-test('a page that is loaded anew doesn’t take the agents that go on for stopped, nor does the next start', () => {
+test.each([
+  ['', false],
+  [' of a station whose data aren’t kept', true],
+])('a page%s that is loaded anew doesn’t take the agents that go on for stopped', (_, isStation) => {
+  vi.stubGlobal('__ZMBX_DEMO_MODE__', isStation)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  sessionStorage.clear()
   const notes: HeldAnswerNote[] = [{ channel: 'telegram', title: '"Garden"', hadBegun: true }]
   heldAnswerJournal.save(notes)
   expect([heldAnswerJournal.load(), heldAnswerJournal.load()]).toEqual([notes, []])
+  // The next start.
   sessionStorage.clear()
   expect(heldAnswerJournal.load()).toEqual([])
 })

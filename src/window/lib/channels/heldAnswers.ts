@@ -12,6 +12,8 @@ import { InboundMetaSchema, type ChannelAdapter, type InboundMeta } from './adap
 import type { AnswerSendResult, AnswerSessions, SessionTurnEnd } from './answerSessions.ts'
 
 const JOURNAL_KEY = 'zmbx.heldAnswerNotes'
+/** Beside the notes, which lie in the same storage where a station's data aren't kept. */
+const READ_KEY = `${JOURNAL_KEY}.read`
 const NotesSchema = z.array(
   z.object({
     channel: z.enum(channelKinds),
@@ -32,8 +34,8 @@ interface HeldAnswerJournal {
 export const heldAnswerJournal: HeldAnswerJournal = {
   load() {
     const notes = NotesSchema.catch([]).parse(JSON.parse(demoAwareStorage.getItem(JOURNAL_KEY) || '[]'))
-    const isFirstPage = sessionStorage.getItem(JOURNAL_KEY) === null
-    sessionStorage.setItem(JOURNAL_KEY, 'read')
+    const isFirstPage = sessionStorage.getItem(READ_KEY) === null
+    sessionStorage.setItem(READ_KEY, 'true')
     if (isFirstPage) return notes
     // Agents go on while the page is loaded anew, and nobody takes their notes back any more.
     const lost = notes.filter(({ hadBegun }) => !hadBegun)
