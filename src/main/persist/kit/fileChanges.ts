@@ -41,6 +41,9 @@ export async function replaceDocument<Document>(
   writes.unknownFiles.delete(file.path)
 }
 
+/** A drive may be away for a night in which an agent works, and each of its saves holds all that was said. */
+const MOST_UNWRITTEN = 100
+
 type Steps<Document> = ((found: Found<Document>) => Document | undefined)[]
 
 interface Batch<Document> {
@@ -83,8 +86,9 @@ export function makeFileChanges<Document>(
       await replaceDocument(writes, file, before, found.document, store)
     } catch (error) {
       if (keepsUnwritten && !file.isDemo) {
-        // A stream of saves is kept as its last one, where it is known what the others went over.
-        unwritten.set(file.path, before.status === 'ok' && found.status === 'ok' ? [() => found.document] : steps)
+        // Where it is known what they go over, one document holds them all.
+        const isWhole = before.status === 'ok' && found.status === 'ok'
+        unwritten.set(file.path, isWhole ? [() => found.document] : steps.slice(-MOST_UNWRITTEN))
         writes.tryAgainLater(file.path, () => runAlone(file, () => write(file, [])))
       }
       if (latest.length > 0) failed?.(file, error)
