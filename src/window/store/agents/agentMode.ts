@@ -84,6 +84,7 @@ export const useAgentMode = defineStore('agentMode', () => {
     settings,
     files,
     runtimes,
+    isBusy: sending.isBusy,
     saveSession: sending.saveSession,
     stopTurn,
   })

@@ -250,6 +250,16 @@ test('a name that was typed for one session isn’t the next one’s', async () 
   expect(field.element.value).toBe('')
 })
 
+test('a name that was typed before the folder was picked is still there', async () => {
+  const { agent, host, panel } = await open()
+  const field = panel.find<HTMLInputElement>('input[placeholder="Untitled agent"]')
+  await field.setValue('Tidy')
+  host.answer({ showOpenDialog: () => ({ canceled: false, filePaths: ['/photos'] }) })
+  await agent.pickWorkspaceFolder()
+  await settled()
+  expect([agent.workspaceDir, field.element.value]).toEqual(['/photos', 'Tidy'])
+})
+
 test('one saved agent at a time asks for a name or whether it may go', async () => {
   const { engine, panel, fromMenu, press, tasks } = await openWithAgents()
   await fromMenu('Tidy', 'Rename')

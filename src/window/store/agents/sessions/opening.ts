@@ -24,18 +24,20 @@ interface OpeningDeps {
   settings: SessionSettings
   files: SessionFiles
   runtimes: { open(id: string): AgentRuntime; release(id: string): void }
+  isBusy(id: string): boolean
   /** Saves what the session's runtime holds, under the preset that it was held with. */
   saveSession(id: string, presetName?: string): void
   stopTurn(id: string): Promise<void>
 }
 
 interface Draft {
+  id?: string
   settings?: AgentSessionSettings
   steps?: readonly AgentTaskStep[]
   taskId?: string
 }
 
-export function setUpOpening({ state, settings, files, runtimes, saveSession, stopTurn }: OpeningDeps) {
+export function setUpOpening({ state, settings, files, runtimes, isBusy, saveSession, stopTurn }: OpeningDeps) {
   const { sessions, openSessionId, workspaceDir, lastWorkspaceByKind, agentPresetName, agentWorkspaceKind } = state
   /** Moving a session to its preset isn't choosing that preset anew. */
   const movingSession = ref(false)
@@ -74,8 +76,8 @@ export function setUpOpening({ state, settings, files, runtimes, saveSession, st
     return task ? { settings: cloneForIpc(task.settingsTemplate), steps: task.steps, taskId: task.id } : {}
   }
 
-  function openDraft({ settings: own, steps = [], taskId }: Draft = presetDraft()): void {
-    openSessionId.value = mintSessionId()
+  function openDraft({ id = mintSessionId(), settings: own, steps = [], taskId }: Draft = presetDraft()): void {
+    openSessionId.value = id
     state.openSteps.value = steps.map((step) => ({ ...step }))
     state.openTaskId.value = taskId
     settings.applySettings(own)
@@ -166,6 +168,8 @@ export function setUpOpening({ state, settings, files, runtimes, saveSession, st
     const draft: Draft | undefined =
       state.sessionScoped.value && !state.openRecord.value
         ? {
+            // It is the same one still, unless its first prompt is on its way to the folder before.
+            id: isBusy(openSessionId.value) ? undefined : openSessionId.value,
             settings: settings.openSettings.value,
             steps: state.openSteps.value,
             taskId: state.openTaskId.value,
