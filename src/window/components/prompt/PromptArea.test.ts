@@ -339,6 +339,30 @@ test('whoever looks at the pictures finds the question half written, as the pict
   expect(next.get<HTMLTextAreaElement>('#prompt-input').element.value).toBe('Half a thou')
 })
 
+test('a picture that is asked for leaves what is half written to a chat, also while an answer is being written', async () => {
+  const imagePanel = reactive({ prompt: '', processing: false })
+  const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
+  const { send, prompt, field, text, conversations } = await open({ presets, others: { imagePanel } })
+  const show = async (mode: 'chat' | 'imageGen') => {
+    prompt.setModeOnly(mode)
+    await flushPromises()
+  }
+  await send('Why?')
+  const busy = conversations.activeKey
+  conversations.activeKey = conversations.createConversation()
+  await flushPromises()
+  await field.setValue('Half a thou')
+  await show('imageGen')
+  prompt.registerSubmitCallback('imageGen', () => {
+    imagePanel.processing = true
+    return new Promise(() => {})
+  })
+  await send('A boat')
+  conversations.activeKey = busy
+  for (const mode of ['chat', 'imageGen', 'chat'] as const) await show(mode)
+  expect(text()).toBe('Half a thou')
+})
+
 test('what is said to a chat goes into its prompt, also when somebody looks at the pictures meanwhile', async () => {
   const presets = [chatPreset('Assistant'), comfyPreset('Draft Image')]
   const imagePanel = reactive({ prompt: 'A boat' })

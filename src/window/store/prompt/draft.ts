@@ -30,6 +30,8 @@ export const useDraft = defineStore('promptDraft', () => {
       if (prompt.promptSubmitted) written.chat = ''
       return
     }
+    // That was for a picture: else the next look at it would take the chat's words for sent.
+    prompt.promptSubmitted = false
     // A chat without any takes along what was typed in the wrong mode.
     if (!written.chat.trim() && !hasMadeOne()) written.chat = written.panel
     if (laterStores.imagePanel) laterStores.imagePanel.prompt = written.panel
