@@ -22,6 +22,7 @@ test.each([
   ['| A |\n|---|\n| Milk<br>Eggs |', 'A\nMilk Eggs'],
   ['![a **red** boat](zmbx-media://x) and ![](y)', 'a red boat and'],
   ['> quoted\n> twice', 'quoted\ntwice'],
+  ['Take 1~2 tablets, 2~3 times a day.', 'Take 1~2 tablets, 2~3 times a day.'],
   ['one\ntwo\n\n\n\nthree', 'one\ntwo\n\nthree'],
   ['some <b>bold</b> text and \\*stars\\*', 'some bold text and *stars*'],
   ['', ''],

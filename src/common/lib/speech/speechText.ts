@@ -1,12 +1,13 @@
 /** An answer as it is read aloud: its words, without what Markdown puts around them. Code isn't read at all. */
-import { Marked, type Token, type Tokens } from 'marked'
+import { Lexer, type Token, type Tokens } from 'marked'
+import { AnswerTokenizer } from '../answerMarkdown.ts'
 
 /** Its own, since the transcript's reads line breaks in another way. */
-const lexer = new Marked({ gfm: true, breaks: true })
+const options = { gfm: true, breaks: true, tokenizer: new AnswerTokenizer() }
 
 export function markdownToSpeechText(markdown: string): string {
   try {
-    return tidy(speakBlocks(lexer.lexer(markdown)))
+    return tidy(speakBlocks(new Lexer(options).lex(markdown)))
   } catch (error) {
     console.warn('markdownToSpeechText: lexing failed, using regex fallback', error)
     return tidy(stripMarkdown(markdown))
@@ -68,5 +69,5 @@ function stripMarkdown(markdown: string): string {
     .replace(/^ {0,3}#{1,6}\s+/gm, '')
     .replace(/^ {0,3}>\s?/gm, '')
     .replace(/^ {0,3}(?:[-*+]|\d+\.)\s+/gm, '')
-    .replace(/[*_~]/g, '')
+    .replace(/[*_]|~~/g, '')
 }

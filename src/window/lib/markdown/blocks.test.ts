@@ -100,6 +100,36 @@ test.each([
   expect(html(reading)).toEqual(html(readMarkdown(head + line.repeat(500))))
 })
 
+test.each([
+  ['no blank follows what is bold in Chinese', '**注意：**请先备份。', '<strong>注意：</strong>请先备份。'],
+  [
+    'nor stands one before it, or a letter behind it',
+    '名著**《红楼梦》**、**《西游记》**，**价格：**100元',
+    '名著<strong>《红楼梦》</strong>、<strong>《西游记》</strong>，<strong>价格：</strong>100元',
+  ],
+  ['code in it may hold stars', '**见`a**b`**，好', '<strong>见<code>a**b</code></strong>，好'],
+  ['an address ends with the Chinese sentence', '见https://a.b/c。谢谢', '>https://a.b/c</a>。谢谢'],
+  ['a wave is a range', '每次1~2片，每日2~3次, ~~old~~', '1~2片，每日2~3次, <del>old</del>'],
+  [
+    'a star between numbers is a product',
+    '3*4=12, 5*6=30, a*b, 2*(a+b)*c, 2**3, 4**2, (*so*)',
+    '3*4=12, 5*6=30, a*b, 2*(a+b)*c, 2**3, 4**2, (<em>so</em>)',
+  ],
+  [
+    'a bar in code borders no cell',
+    '| a | b |\n|---|---|\n| `||` | or |\n| ` | `c` |',
+    '<td><code>||</code></td><td>or</td></tr><tr><td>`</td><td><code>c</code></td>',
+  ],
+  [
+    'a star may stand in a word',
+    'Schüler*innen, employé*es et employé*es',
+    '<p>Schüler*innen, employé*es et employé*es</p>',
+  ],
+  ['a version is no address of mail', 'react@18.2.0', '<p>react@18.2.0</p>'],
+])('%s', (_, source, expected) => {
+  expect(html(readMarkdown(source)).join('')).toContain(expected)
+})
+
 test.each(['1.**', '*a_'])('32 KB of %s are read in a moment', (piece) => {
   const before = process.cpuUsage()
   readMarkdown(piece.repeat(8000))

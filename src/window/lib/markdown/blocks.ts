@@ -4,7 +4,8 @@
  * and blocks that didn't change are the same objects.
  */
 import type { Links, Token, Tokens } from 'marked'
-import { blockOf, codeLines, readTokens, type MarkdownBlock } from './html.ts'
+import { blockOf, codeLines, type MarkdownBlock } from './html.ts'
+import { readTokens } from './tokens.ts'
 
 export interface MarkdownReading {
   text: string

@@ -2,7 +2,7 @@
  * How Markdown becomes HTML, one token of the lexer at a time. Lists, tables and code are built of parts (items, rows,
  * lines) inside a shell, so that a long one can grow without being written again.
  */
-import { Lexer, Parser, Renderer, Tokenizer, type Links, type MarkedOptions, type Token, type Tokens } from 'marked'
+import { Parser, Renderer, type Token, type Tokens } from 'marked'
 import { t } from '../texts.ts'
 import { languageOf } from './languages.ts'
 import { partsInSheets, rowsInSheets } from './sheets.ts'
@@ -14,20 +14,6 @@ export interface MarkdownBlock {
   parts: string[]
   /** Where in the shell the parts stand: a selector, or '' for the outermost element. */
   place: string
-}
-
-/** Tags aren't Markdown here: they stay the text that they are. */
-class TextTokenizer extends Tokenizer {
-  /** Letters that may still be searched for the end of an emphasis: every open one searches all that follows. */
-  searchable = 0
-
-  override emStrong(source: string, masked: string, before?: string) {
-    this.searchable -= source.length
-    return this.searchable > 0 ? super.emStrong(source, masked, before) : undefined
-  }
-
-  override html(): undefined {}
-  override tag(): undefined {}
 }
 
 class BlockRenderer extends Renderer {
@@ -74,20 +60,7 @@ class BlockRenderer extends Renderer {
   }
 }
 
-/** Hundreds of pages with emphasis in every line need less; some answers of 30 KB would hold up the window for seconds. */
-const SEARCHABLE = 10_000_000
-
-const tokenizer = new TextTokenizer()
-const options: MarkedOptions = { gfm: true, breaks: true, tokenizer }
-const parser = new Parser({ ...options, renderer: new BlockRenderer() })
-
-/** Reads the source into top-level tokens; `links` are definitions that stand elsewhere. */
-export function readTokens(source: string, links: Links): Token[] {
-  tokenizer.searchable = SEARCHABLE
-  const lexer = new Lexer(options)
-  Object.assign(lexer.tokens.links, links)
-  return lexer.lex(source)
-}
+const parser = new Parser({ renderer: new BlockRenderer() })
 
 /** The block a top-level token makes; blank lines and link definitions make none. */
 export function blockOf(token: Token): MarkdownBlock | null {
