@@ -101,6 +101,11 @@ test.each([
 })
 
 test.each([
+  [
+    'a cell breaks its lines by the tag',
+    '| a |\n|---|\n| 10 €<br>`<br>` |',
+    '<td>10 €<br><code>&lt;br&gt;</code></td>',
+  ],
   ['no blank follows what is bold in Chinese', '**注意：**请先备份。', '<strong>注意：</strong>请先备份。'],
   [
     'nor stands one before it, or a letter behind it',

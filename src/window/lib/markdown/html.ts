@@ -51,13 +51,26 @@ class BlockRenderer extends Renderer {
 
   override tablecell({ tokens, header, align }: Tokens.TableCell): string {
     const tag = header ? 'th' : 'td'
-    return `<${tag}${align ? ` style="text-align:${align}"` : ''}>${this.parser.parseInline(tokens)}</${tag}>`
+    return `<${tag}${align ? ` style="text-align:${align}"` : ''}>${this.parser.parseInline(withBreaks(tokens))}</${tag}>`
   }
 
   /** The application's own page never leaves its document; a new window goes to the system's browser. */
   override link(token: Tokens.Link): string {
     return super.link(token).replace(/^<a (?!href="#)/, '<a target="_blank" rel="noopener noreferrer" ')
   }
+}
+
+/** A cell has no other way to begin a line, so models write the tag. */
+function withBreaks(tokens: Token[]): Token[] {
+  return tokens.flatMap((token): Token[] => {
+    if ('tokens' in token && token.tokens) return [{ ...token, tokens: withBreaks(token.tokens) }]
+    if (token.type !== 'text') return [token]
+    const lines = String(token.text).split(/<br *\/?>/i)
+    return lines.flatMap((text, index) => [
+      ...(index > 0 ? [{ type: 'br', raw: '' }] : []),
+      { ...token, raw: text, text },
+    ])
+  })
 }
 
 const parser = new Parser({ renderer: new BlockRenderer() })
