@@ -44,6 +44,22 @@ test('tags are text, a single line break breaks, and code names its language', (
   expect(code.findAll('.code-head > span').map((name) => name.text())).toEqual(['PY', 'PLAINTEXT', 'PLAINTEXT'])
 })
 
+test('what may still become anything is waited for, until the text is complete', async () => {
+  const view = mount(MarkdownRenderer, { props: { content: 'Steps:\n-', growing: true } })
+  expect(view.element.innerHTML).toBe('<p dir="auto">Steps:</p>')
+  await view.setProps({ growing: false })
+  expect(view.find('h2').text()).toBe('Steps:')
+})
+
+test('code in a list keeps its coloured lines while it grows', async () => {
+  await loadHighlighter('python')
+  const view = mount(MarkdownRenderer, { props: { content: '1. Write:\n   ```py\n   x = "a"\n   y' } })
+  const string = view.get('.code-string').element
+  await view.setProps({ content: '1. Write:\n   ```py\n   x = "a"\n   y = "b"\n   z' })
+  expect(view.findAll('.code-string').map(({ element }) => element.textContent)).toEqual(['"a"', '"b"'])
+  expect(view.get('.code-string').element).toBe(string)
+})
+
 test('code is coloured while it is written, and copied as it was written', async () => {
   await loadHighlighter('python')
   // As on a busy machine: each line takes so long that colouring has to make breaks.

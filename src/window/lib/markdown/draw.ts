@@ -73,17 +73,20 @@ function grow(element: Element, block: MarkdownBlock, kept: number): void {
 function become<Kind extends ChildNode>(old: Kind, next: Kind): Kind {
   if (old instanceof Text && next instanceof Text && next.data.startsWith(old.data)) {
     if (next.length > old.length) old.appendData(next.data.slice(old.length))
-  } else if (old instanceof Element && next instanceof Element && canGrow(old, next)) replaceChildren(old, next)
-  else {
+  } else if (old instanceof Element && next instanceof Element && canGrow(old, next)) {
+    // A line of code that stays keeps its colours.
+    if (!next.closest('.code') || old.textContent !== next.textContent) replaceChildren(old, next)
+  } else {
     old.replaceWith(next)
     return next
   }
   return old
 }
 
-/** Code is coloured line by line, and knows by its element how far. */
+/** Code is coloured line by line, and knows by its element how far: only more of the same may take its place. */
 function canGrow(old: Element, next: Element): boolean {
-  return !next.matches('.code') && old.cloneNode().isEqualNode(next.cloneNode())
+  const isMore = !next.matches('.code') || next.textContent.startsWith(old.textContent.slice(0, -1))
+  return isMore && old.cloneNode().isEqualNode(next.cloneNode())
 }
 
 function replaceChildren(place: Element, grown: Element): void {
