@@ -9,6 +9,8 @@ const LITTLE_WORDS = new Set(
     'the a an and but or so then that this these those there here it he she we you they my your his her its our their',
     'is are was were be been have has had do does did can could would should in on at to of for from with by about as if',
     'when while because since not no yes what which who where how why maybe also just very all some any every',
+    "it' that' there' here' he' she' we' you' they' what' who' where' how' let' don't doesn't didn't can't couldn't won't",
+    "wouldn't shouldn't isn't aren't wasn't weren't haven't hasn't hadn't",
     'der die das den dem des ein eine einen einem einer und aber oder doch dass weil wenn als ob ich du er es wir ihr man',
     'mein meine dein deine sein seine unser unsere ist sind war hat im am auf mit von vom zu zum zur für bei nach aus über',
     'nicht auch dann dort hier so wie was wer wo wann warum noch schon nur sehr kein keine dieser diese dieses',
@@ -35,7 +37,7 @@ export function fitIn(said: string, before: string, after: string): string {
 
 /** Of the rest nobody can say whether it is a name, or a noun that German writes with a capital. */
 function withoutCapital(text: string): string {
-  const [word = '', next = ''] = /^(\p{L}+['’]?)\s*(.)?/u.exec(text)?.slice(1) ?? []
+  const [word = '', next = ''] = /^(\p{L}+(?:['’]t?)?)\s*(.)?/u.exec(text)?.slice(1) ?? []
   const little = word.toLocaleLowerCase().replace('’', "'")
   // "Las Vegas" is no "las casas".
   const isLittle =
