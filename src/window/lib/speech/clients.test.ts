@@ -203,9 +203,13 @@ test('a text that is too long for its service is made in pieces, and is one soun
   const file = bytesToBase64(hum({ seconds: 1 }))
   host.answer({ synthesizeSpeech: () => ({ success: true, dataBase64: file, mediaType: 'audio/wav' }) })
   const voice = { baseURL: 'http://127.0.0.1:8080/v1', model: 'tts-1', voice: '', apiKey: '' }
-  const { dataBase64 } = await synthesizeSpeech('The keeper counts the ships. '.repeat(260), voice, 'opus')
+  const text = 'The keeper counts the ships. '.repeat(260)
+  const { dataBase64 } = await synthesizeSpeech(text, voice, 'opus')
   const sent = host.callsOf('synthesizeSpeech').map(([{ input }]) => input.length <= 4096)
   expect([sent, secondsOf(base64ToBytes(dataBase64))]).toEqual([[true, true], 2])
+  const mp3 = { dataBase64: btoa('ID3.'), mediaType: 'audio/mpeg' }
+  host.answer({ synthesizeSpeech: () => ({ success: true, ...mp3 }) })
+  expect(await synthesizeSpeech(text, voice)).toEqual({ ...mp3, dataBase64: btoa('ID3.ID3.') })
 })
 
 test.each([

@@ -6,6 +6,7 @@ import { base64ToBytes, bytesToBase64 } from '../../../common/lib/base64.ts'
 import { joinWav } from '../../../common/lib/speech/joinWav.ts'
 import type { SpeechSynthesisRequest } from '../../../common/types/chat.ts'
 import { cutText } from './cutText.ts'
+import { isWav } from './wav.ts'
 
 export interface SpeechEndpoint {
   /** Ends in the version, such as `/v1`. */
@@ -35,9 +36,13 @@ export async function synthesizeSpeech(
 ): Promise<SpokenAudio> {
   const pieces = cutText(endpoint.prepareText?.(text) ?? text, LONGEST)
   if (pieces.length <= 1) return synthesizePiece(pieces[0] ?? text, endpoint, format)
-  const files: Uint8Array[] = []
-  for (const piece of pieces) files.push(base64ToBytes((await synthesizePiece(piece, endpoint)).dataBase64))
-  return { dataBase64: bytesToBase64(joinWav(files)), mediaType: 'audio/wav' }
+  const made: SpokenAudio[] = []
+  for (const piece of pieces) made.push(await synthesizePiece(piece, endpoint))
+  const files = made.map(({ dataBase64 }) => base64ToBytes(dataBase64))
+  const all = new Blob(files)
+  // Some servers send MP3 whatever they are asked for. One such file plays on where another ends.
+  const joined = (await isWav(all)) ? joinWav(files) : new Uint8Array(await all.arrayBuffer())
+  return { dataBase64: bytesToBase64(joined), mediaType: made[0]!.mediaType }
 }
 
 /** Not every server offers the other formats, so those are tried once more as WAV. */
