@@ -3,6 +3,7 @@
  * searching it, so the main process first leaves the chunks out, and sends them only when they aren't known here.
  */
 import type { IndexedDocument } from '../../../common/types/rag.ts'
+import type { DocumentReading } from '../retrievalWorker.ts'
 import type { EmbedChunks } from './chunkVectors.ts'
 import type { EmbeddingServer } from './embeddings.ts'
 import { SharedReading, type Reader } from './sharedReading.ts'
@@ -42,7 +43,33 @@ export class KnownDocuments {
     return found
   }
 
-  vectors(entry: KnownDocument, server: EmbeddingServer, dimensions: number, reader: Reader): Promise<Float32Array> {
+  /** Of each document. The reader hears how far all are that have to be read for it. */
+  async vectors(
+    documents: KnownDocument[],
+    server: EmbeddingServer,
+    dimensions: number,
+    reader: Reader,
+  ): Promise<Float32Array[]> {
+    const rows = new Map<KnownDocument, Float32Array>()
+    let total = documents.reduce((sum, { document }) => sum + document.splitDB.length, 0)
+    let before = 0
+    // First those that need no reading, and so don't count.
+    const isUnread = ({ embedded }: KnownDocument) => Number(!embedded?.reading.isOver)
+    for (const entry of documents.toSorted((one, other) => isUnread(one) - isUnread(other))) {
+      const { length } = entry.document.splitDB
+      let isNew = false
+      const onRead = ({ read }: DocumentReading) => {
+        isNew = true
+        reader.onRead?.({ read: before + read, total })
+      }
+      rows.set(entry, await this.#vectorsOf(entry, server, dimensions, { ...reader, onRead }))
+      if (isNew) before += length
+      else total -= length
+    }
+    return documents.map((entry) => rows.get(entry)!)
+  }
+
+  #vectorsOf(entry: KnownDocument, server: EmbeddingServer, dimensions: number, reader: Reader): Promise<Float32Array> {
     const { embedded, document } = entry
     const isOfModel = embedded?.model === server.model && embedded.dimensions === dimensions
     if (isOfModel && !embedded.reading.hasFailed) return embedded.reading.join(reader)

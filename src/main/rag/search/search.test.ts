@@ -220,3 +220,16 @@ test('a document is read only while somebody waits for it, and those of a questi
     false,
   ])
 })
+
+test('whoever waits hears how far all new documents are together', async () => {
+  const search = createSearch(temporaryFolder())
+  const notes = (name: string, count: number) =>
+    document(name, ...Array.from({ length: count }, (_, page) => `${name} ${page}`))
+  const known = notes('known', 100)
+  await search(inquiry([known]))
+  const told: string[] = []
+  await search(inquiry([notes('short', 10), known, notes('long', 40)]), {
+    onRead: ({ read, total }) => void told.push(`${read} of ${total}`),
+  })
+  expect(told).toEqual(['10 of 50', '42 of 50', '50 of 50'])
+})

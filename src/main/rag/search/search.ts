@@ -47,8 +47,7 @@ export function createSearch(
     const questions = questionsOf(inquiry)
     const texts = questions.map(({ text }) => instructionsFor(embeddingModel).question + text)
     const vectors = await embed(server, texts, AbortSignal.timeout(QUESTION_LIMIT_MS))
-    const rows: Float32Array[] = []
-    for (const known of documents) rows.push(await knownDocuments.vectors(known, server, vectors[0]!.length, reader))
+    const rows = await knownDocuments.vectors(documents, server, vectors[0]!.length, reader)
 
     const alike = vectors.map((vector) => rows.map((row) => findBestChunks(vector, row, ORDERED)))
     const orders = questions.flatMap(({ text, weight }, index) => {

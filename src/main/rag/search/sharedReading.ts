@@ -38,6 +38,10 @@ export class SharedReading {
     )
   }
 
+  get isOver(): boolean {
+    return this.#isOver
+  }
+
   get hasFailed(): boolean {
     return this.#end.signal.aborted
   }
