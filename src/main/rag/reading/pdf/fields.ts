@@ -7,6 +7,10 @@ import type { Pdfium } from './pdfium.ts'
 
 /** PDFium's numbers for text on top of a page and for form fields. */
 const SHOWN = [3, 20]
+const VALUE = Buffer.from('V\0')
+const IS_STRING = 3
+/** Invisible, hidden or for paper only. */
+const UNSEEN = 1 | 2 | 32
 const FOR_SCREEN = 0
 const FLATTENED = 1
 const FORMAT_BGRA = 4
@@ -25,23 +29,43 @@ interface Field extends Box {
   text: string
 }
 
-export function findFields({ module, functions }: Pdfium, page: number): Box[] {
+/** With what was entered, where the document says so. */
+export function findFields(pdfium: Pdfium, page: number): Field[] {
+  const { module, functions } = pdfium
   const rectangle = functions.malloc(16)
-  const boxes: Box[] = []
+  const fields: Field[] = []
   for (let index = 0; index < functions.FPDFPage_GetAnnotCount(page); index += 1) {
     const annotation = functions.FPDFPage_GetAnnot(page, index)
     if (SHOWN.includes(functions.FPDFAnnot_GetSubtype(annotation))) {
       functions.FPDFAnnot_GetRect(annotation, rectangle)
       const [left, top, right, bottom] = new Float32Array(module.HEAPU8.buffer, rectangle, 4)
-      boxes.push({ left: left!, right: right!, bottom: bottom!, top: top! })
+      fields.push({ left: left!, right: right!, bottom: bottom!, top: top!, text: readValue(pdfium, annotation) })
     }
     functions.FPDFPage_CloseAnnot(annotation)
   }
   functions.free(rectangle)
-  return boxes
+  return fields
 }
 
-export function addFields(pdfium: Pdfium, page: Page, places: Box[], letters: Letters): void {
+function readValue({ module, functions }: Pdfium, annotation: number): string {
+  const key = functions.malloc(VALUE.length)
+  module.HEAPU8.set(VALUE, key)
+  let value = ''
+  if (
+    functions.FPDFAnnot_GetValueType(annotation, key) === IS_STRING &&
+    (functions.FPDFAnnot_GetFlags(annotation) & UNSEEN) === 0
+  ) {
+    const length = functions.FPDFAnnot_GetStringValue(annotation, key, 0, 0)
+    const buffer = functions.malloc(length)
+    functions.FPDFAnnot_GetStringValue(annotation, key, buffer, length)
+    value = Buffer.from(module.HEAPU8.buffer, buffer, length - 2).toString('utf16le')
+    functions.free(buffer)
+  }
+  functions.free(key)
+  return value.trim()
+}
+
+export function addFields(pdfium: Pdfium, page: Page, places: Field[], letters: Letters): void {
   if (places.length === 0) return
   const { texts, boxOf, find } = letters
   for (const { text, left, bottom, top } of readFields(pdfium, page, places, texts.length)) {
@@ -60,23 +84,22 @@ function lineEnd(texts: string[], letter: number): number {
   return next < 0 ? texts.length - 1 : next - 1
 }
 
-function readFields(pdfium: Pdfium, { document, index, page }: Page, places: Box[], ownLetters: number): Field[] {
+function readFields(pdfium: Pdfium, { document, index, page }: Page, places: Field[], ownLetters: number): Field[] {
   const { module, functions } = pdfium
   drawFields(pdfium, page)
-  if (functions.FPDFPage_Flatten(page, FOR_SCREEN) !== FLATTENED) return []
+  if (functions.FPDFPage_Flatten(page, FOR_SCREEN) !== FLATTENED) return places.filter(({ text }) => text)
   const flatPage = module._FPDF_LoadPage(document, index)
   const flatText = module._FPDFText_LoadPage(flatPage)
   const { texts, boxOf, free } = readLetters(pdfium, flatText)
   const added = texts.slice(ownLetters).map((text, letter) => ({ text, box: boxOf(ownLetters + letter) }))
   const fields = places.map((place) => {
     const own = added.filter(({ box }) => isWithin(place, box))
-    return {
-      ...place,
-      text: own
-        .map(({ text }) => text)
-        .join('')
-        .trim(),
-    }
+    const drawn = own
+      .map(({ text }) => text)
+      .join('')
+      .trim()
+    // A field draws only what it has room for, and those of LibreOffice nothing.
+    return { ...place, text: withoutBlanks(place.text).startsWith(withoutBlanks(drawn)) ? place.text : drawn }
   })
   free()
   module._FPDFText_ClosePage(flatText)
@@ -95,4 +118,8 @@ function isWithin(place: Box, { left, right, bottom, top }: Box): boolean {
   const x = (left + right) / 2
   const y = (bottom + top) / 2
   return place.left <= x && x <= place.right && place.bottom <= y && y <= place.top
+}
+
+function withoutBlanks(text: string): string {
+  return text.replace(/\s/g, '')
 }

@@ -20,6 +20,10 @@ interface MoreFunctions {
   FPDFPage_GetAnnot(page: number, index: number): number
   FPDFPage_CloseAnnot(annotation: number): void
   FPDFAnnot_GetSubtype(annotation: number): number
+  FPDFAnnot_GetFlags(annotation: number): number
+  FPDFAnnot_GetValueType(annotation: number, key: number): number
+  /** Answers the value's length in bytes, with two at its end that say so. */
+  FPDFAnnot_GetStringValue(annotation: number, key: number, buffer: number, length: number): number
   FPDFAnnot_GetRect(annotation: number, rectangle: number): number
   FPDFPage_Flatten(page: number, usage: number): number
 }

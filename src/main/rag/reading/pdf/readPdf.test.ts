@@ -53,6 +53,19 @@ test('what was filled into a form stands beside its label, even where the docume
 })
 
 test.each([
+  ['is drawn by its reader alone', 'Ada Lovelace', ''],
+  ['has more text than room', 'Ada Lovelace', 'BT/F 12 Tf 2 4 Td(Ada)Tj 0 -20 Td(Lovelace)Tj ET'],
+  ['draws it in another way', '1815-12-10', 'BT/F 12 Tf 2 4 Td(10 December)Tj ET'],
+])('a field that %s', async (_, value, drawn) => {
+  const field = `<</Type/Annot/Subtype/Widget/FT/Tx/T(A)/V(${value})/F 4/Rect[90 695 200 712]/AP<</N 7 0 R>>>>`
+  const look = `<</Type/XObject/Subtype/Form/BBox[0 0 110 17]/Resources<</Font<</F 4 0 R>>>>/Length ${drawn.length}>>`
+  const more = [field, `${look}stream\n${drawn}\nendstream`]
+  expect(await read('(Name)Tj', { page: '/Annots[6 0 R]', form: '/Fields[6 0 R]', more })).toBe(
+    `Name ${drawn.includes('December') ? '10 December' : value}`,
+  )
+})
+
+test.each([
   ['a page', 0, '1 0 0 1 50 700'],
   ['a page turned to the right', 90, '1 0 0 1 50 700'],
   ['a page turned upside down', 180, '1 0 0 1 50 700'],
