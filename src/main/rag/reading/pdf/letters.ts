@@ -34,6 +34,13 @@ export function readLetters({ module, functions }: Pdfium, text: number) {
       return { left: left!, right: right!, bottom: bottom!, top: top! }
     },
 
+    /** That of its font, in points. */
+    sizeOf(letter: number): number {
+      functions.FPDFText_GetMatrix(text, letter, numbers)
+      const [x, y] = new Float32Array(module.HEAPU8.buffer, numbers, 2)
+      return functions.FPDFText_GetFontSize(text, letter) * Math.hypot(x!, y!)
+    },
+
     /** Where the pen was when it drew the letter. */
     originOf(letter: number): string {
       functions.FPDFText_GetCharOrigin(text, letter, numbers, numbers + 8)

@@ -11,7 +11,19 @@ interface MoreFunctions {
   FPDFText_GetCharBox(text: number, letter: number, ...leftRightBottomTop: Addresses): number
   /** In radians, clockwise, on the page as it was before it was turned. */
   FPDFText_GetCharAngle(text: number, letter: number): number
+  /** How a letter is drawn: six numbers, of which the first two say how its font is stretched. */
+  FPDFText_GetMatrix(text: number, letter: number, matrix: number): number
+  /** Before it is stretched. Negative where the letter is upside down on top of its angle. */
+  FPDFText_GetFontSize(text: number, letter: number): number
   FPDFText_GetCharOrigin(text: number, letter: number, x: number, y: number): number
+  /** What the page draws at once; nothing for a letter that it doesn't draw. */
+  FPDFText_GetTextObject(text: number, letter: number): number
+  FPDFPage_CountObjects(page: number): number
+  FPDFPage_GetObject(page: number, index: number): number
+  FPDFPageObj_GetBounds(object: number, ...leftBottomRightTop: Addresses): number
+  FPDFPageObj_CountMarks(object: number): number
+  FPDFPageObj_GetMark(object: number, index: number): number
+  FPDFPageObjMark_GetParamValueType(mark: number, key: number): number
   FPDFText_GetCharIndexAtPos(text: number, x: number, y: number, xTolerance: number, yTolerance: number): number
   /** In quarters, clockwise. */
   FPDFPage_GetRotation(page: number): number

@@ -33,6 +33,15 @@ test('a name that a line end divides keeps its hyphen', async () => {
   expect(await readPdf(writePdf([['COVID-', '19 and Jean-', 'Paul']]))).toEqual(['COVID-19 and Jean-Paul'])
 })
 
+test('a Thai letter and the sign above it are read once, and no blank comes behind them', async () => {
+  const map = stream(
+    '/CIDInit/ProcSet findresource begin 12 dict begin begincmap 1 begincodespacerange<00><ff>endcodespacerange ' +
+      '1 beginbfchar<43><0e07>endbfchar endcmap end end',
+  )
+  const together = '/Span<</ActualText<feff0e0a0e34>>>BDC(A)Tj 9 0 Td(i)Tj EMC'
+  expect(await read(`${together} -.3 0 Td(C)Tj 10.1 0 Td(C)Tj`, { font: '/ToUnicode 6 0 R', more: [map] })).toBe('ชิง ง')
+})
+
 test('an Arabic word with a ligature keeps the order of its letters', async () => {
   const map = stream(
     '/CIDInit/ProcSet findresource begin 12 dict begin begincmap 1 begincodespacerange<00><ff>endcodespacerange ' +

@@ -4,6 +4,7 @@ import { DocumentError } from '../documentError.ts'
 import { addFields, findFields } from './fields.ts'
 import { readLetters } from './letters.ts'
 import { startPdfium, type Pdfium } from './pdfium.ts'
+import { isStacked, joinStacked } from './stacked.ts'
 import { loadUpright } from './upright.ts'
 import { isWrittenApart, joinAccents, turnLigatures } from './writtenApart.ts'
 
@@ -38,8 +39,9 @@ function readPage(pdfium: Pdfium, document: number, index: number): string {
   let content = readText(pdfium, text)
   const fields = findFields(pdfium, page)
   // Going through every letter takes its time, and few pages need it.
-  if (fields.length > 0 || isWrittenApart(content)) {
+  if (fields.length > 0 || isWrittenApart(content) || isStacked(content)) {
     const letters = readLetters(pdfium, text)
+    if (isStacked(content)) joinStacked(pdfium, page, text, letters)
     joinAccents(letters)
     turnLigatures(letters)
     addFields(pdfium, { document, index, page }, fields, letters)
