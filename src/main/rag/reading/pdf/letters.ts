@@ -20,7 +20,7 @@ export function readLetters({ module, functions }: Pdfium, text: number) {
 
   /** Damaged character maps name letters that don't exist. */
   function textOf(letter: number): string {
-    const code = functions.FPDFText_GetUnicode(text, letter)
+    const code = functions.FPDFText_GetUnicode(text, letter) >>> 0
     return code > LAST_CODE_POINT ? '' : String.fromCodePoint(code)
   }
 

@@ -74,6 +74,10 @@ test.each([
   )
 })
 
+test('a page with signs that stand for no letter is read to its end', async () => {
+  expect(await read('(\\000 and \\000 end)Tj')).toBe('\0 and \0 end')
+})
+
 test.each([
   ['a page', 0, '1 0 0 1 50 700'],
   ['a page turned to the right', 90, '1 0 0 1 50 700'],
@@ -84,4 +88,9 @@ test.each([
 ])('%s is read from its first line to its last', async (_, turned, place) => {
   const content = `${place} Tm (Name)Tj 200 0 Td (Port)Tj -200 -20 Td (Ada)Tj 200 0 Td (Kiel)Tj -200 -20 Td (Signed)Tj`
   expect(await read(content, { page: `/Rotate ${turned}` })).toBe('Name Port\nAda Kiel\nSigned')
+})
+
+test('a page scanned upside down is read as it was turned, where its letters are turned by their size', async () => {
+  const content = '/F -12 Tf 495 0 Td (Name)Tj -200 0 Td (Port)Tj 200 20 Td (Ada)Tj -200 0 Td (Kiel)Tj'
+  expect(await read(content, { page: '/Rotate 180' })).toBe('Name Port\nAda Kiel')
 })

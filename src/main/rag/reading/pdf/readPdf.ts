@@ -38,8 +38,10 @@ function readPage(pdfium: Pdfium, document: number, index: number): string {
   const text = loadUpright(pdfium, page)
   let content = readText(pdfium, text)
   const fields = findFields(pdfium, page)
+  // PDFium leaves out a letter at the end for each sign before that stands for none.
+  const isCutOff = content.length < module._FPDFText_CountChars(text)
   // Going through every letter takes its time, and few pages need it.
-  if (fields.length > 0 || isWrittenApart(content) || isStacked(content)) {
+  if (fields.length > 0 || isCutOff || isWrittenApart(content) || isStacked(content)) {
     const letters = readLetters(pdfium, text)
     if (isStacked(content)) joinStacked(pdfium, page, text, letters)
     joinAccents(letters)

@@ -28,7 +28,8 @@ function findUprightRotation({ module, functions }: Pdfium, text: number): numbe
   for (let letter = 0; letter < letters; letter += Math.ceil(letters / SAMPLES)) {
     // Blanks are PDFium's own.
     if (functions.FPDFText_GetUnicode(text, letter) <= 32) continue
-    const quarters = Math.round(functions.FPDFText_GetCharAngle(text, letter) / QUARTER)
+    const isTurnedOver = functions.FPDFText_GetFontSize(text, letter) < 0
+    const quarters = Math.round(functions.FPDFText_GetCharAngle(text, letter) / QUARTER) + (isTurnedOver ? 2 : 0)
     found[(4 - (quarters % 4)) % 4]! += 1
   }
   const most = Math.max(...found)
