@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { truncateSync, writeFileSync } from 'node:fs'
+import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../../tests/fakes/tree.ts'
@@ -50,6 +50,15 @@ test('chunks of a PDF document name their page; words that a line end divided ar
   ])
 })
 
+/** The handbook, with other bytes in place of the first ones that are these. */
+function writeDocWith(replaced: string, bytes: string): string {
+  const file = readFileSync(fixture('handbook.doc'))
+  file.write(bytes, file.indexOf(replaced, 0, 'hex'), 'hex')
+  return write('a.doc', file)
+}
+
+const handbook = 'Handbook\nLamps are oiled on Mondays\nand Fridays; "why" is on page <2>.\nLamp\tOil\t\nBig\t3 l'
+
 const chinese = '能源储存规划委员会在星期一开会。'
 const gb18030 = 'c4dcd4b4b4a2b4e6b9e6bbaeceafd4b1bbe1d4dad0c7c6dad2bbbfaabbe1a1a3'
 
@@ -59,11 +68,8 @@ test.each([
     () => fixture('handbook.docx'),
     'Handbook\n\nLamps are oiled on Mondays\nand Fridays; “why” is on page <2>.\n\nLamp\tOil\nBig\t3 l',
   ],
-  [
-    '.doc',
-    () => fixture('handbook.doc'),
-    'Handbook\nLamps are oiled on Mondays\nand Fridays; "why" is on page <2>.\nLamp\tOil\t\nBig\t3 l',
-  ],
+  ['.doc', () => fixture('handbook.doc'), handbook],
+  ['.doc with letters set wider in place of bold ones', () => writeDocWith('03350801', '0440880100'), handbook],
   ['a PDF document without its character map', () => write('a.pdf', writePdf([[chinese]], 'chinese')), chinese],
   [
     'UTF-8 with a broken byte, written for a terminal',

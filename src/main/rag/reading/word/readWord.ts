@@ -1,8 +1,8 @@
 /** Text of Word documents: .docx and the older .doc, told apart by their first bytes, since names often lie. */
-import WordExtractor from 'word-extractor'
 import { documentProblems } from '../../../../common/types/rag.ts'
 import { DocumentError } from '../documentError.ts'
 import { readDocx } from './docx.ts'
+import { extractDoc } from './extractDoc.ts'
 
 const ZIP = 0x504b
 const COMPOUND_FILE = 0xd0cf
@@ -19,7 +19,7 @@ export async function readWord(bytes: Buffer): Promise<string> {
 }
 
 async function readDoc(bytes: Buffer): Promise<string> {
-  const document = await new WordExtractor().extract(bytes)
+  const document = await extractDoc(bytes)
   const parts = [
     document.getHeaders({ includeFooters: false }),
     document.getBody(),
