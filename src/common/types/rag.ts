@@ -19,6 +19,7 @@ export const documentProblems = {
   protected: 'is protected with a password. Add a copy without one',
   scanned: 'holds no text. Scanned pages need text recognition first',
   empty: 'holds no text',
+  tooOld: 'is older than Word 97. Save it as .docx',
   tooLarge: 'is too large to be searched. Split it into several documents',
   damaged: 'is damaged',
 } as const

@@ -110,6 +110,12 @@ test.each([
   ['another kind of file', () => write('a.docx', 'Hello'), "“It” is damaged or isn't a Word document."],
   ['one byte', () => write('a.doc', 'H'), "“It” is damaged or isn't a Word document."],
   ['half a .doc', () => write('a.doc', compoundFile), "“It” is damaged or isn't a Word document."],
+  ['a .doc of Word 95', () => writeDocWith('eca5', 'dca56800'), '“It” is older than Word 97. Save it as .docx.'],
+  [
+    'one of Word 2',
+    () => write('a.doc', Buffer.from('dba52d00', 'hex')),
+    '“It” is older than Word 97. Save it as .docx.',
+  ],
   ['binary data', () => write('a.txt', 'a\0b'), "“It” is damaged or isn't a text file."],
   ['a protected .pdf', () => fixture('protected.pdf'), '“It” is protected with a password. Add a copy without one.'],
   ['a protected .doc', () => fixture('protected.doc'), '“It” is protected with a password. Add a copy without one.'],

@@ -69,6 +69,7 @@ export function whyNotAdded(error: unknown, name: string): string {
   if (says(documentProblems.protected)) return t('RAG_FILE_PROTECTED', { name })
   if (says(documentProblems.scanned)) return t('RAG_FILE_SCANNED', { name })
   if (says(documentProblems.empty)) return t('RAG_FILE_EMPTY', { name })
+  if (says(documentProblems.tooOld)) return t('RAG_FILE_TOO_OLD', { name })
   if (says(documentProblems.tooLarge)) return t('RAG_FILE_TOO_LARGE', { name })
   if (says(documentProblems.damaged)) return t('RAG_FILE_UNREADABLE', { name })
   return t('PROMPT_ATTACH_FAILED', { name })

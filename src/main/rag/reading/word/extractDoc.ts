@@ -2,6 +2,11 @@
 import type { Document } from 'word-extractor'
 import BufferReader from 'word-extractor/lib/buffer-reader.js'
 import WordOleExtractor from 'word-extractor/lib/word-ole-extractor.js'
+import { documentProblems } from '../../../../common/types/rag.ts'
+import { DocumentError } from '../documentError.ts'
+
+/** With which the documents of Word 6 and 95 begin. */
+const OLD_HEADER = 0xa5dc
 
 /** Pages with the properties of letters: where their list is named in the header, and their length. */
 const PAGES = 0xfa
@@ -17,6 +22,11 @@ export function extractDoc(bytes: Buffer): Promise<Document> {
 }
 
 class Extractor extends WordOleExtractor {
+  override async extractWordDocument(container: object, document: Buffer): Promise<Document> {
+    if (document.readUInt16LE(0) === OLD_HEADER) throw new DocumentError(documentProblems.tooOld)
+    return super.extractWordDocument(container, document)
+  }
+
   override writeCharacterProperties(document: Buffer, table: Buffer): void {
     const copy = Buffer.from(document)
     const list = table.subarray(document.readUInt32LE(PAGES)).subarray(0, document.readUInt32LE(PAGES + 4))

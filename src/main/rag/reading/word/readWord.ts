@@ -6,6 +6,8 @@ import { extractDoc } from './extractDoc.ts'
 
 const ZIP = 0x504b
 const COMPOUND_FILE = 0xd0cf
+/** Word 1 and 2 wrote plain files. */
+const PLAIN_FILES = [0x9ba5, 0xdba5]
 /** The first field of a .doc's header, and the flag in it that says that the rest is encrypted. */
 const DOC_HEADER = 0xa5ec
 const DOC_ENCRYPTED = 0x0100
@@ -13,6 +15,7 @@ const DOC_ENCRYPTED = 0x0100
 export async function readWord(bytes: Buffer): Promise<string> {
   const kind = bytes.readUInt16BE(0)
   if (kind === ZIP) return readDocx(bytes)
+  if (PLAIN_FILES.includes(kind)) throw new DocumentError(documentProblems.tooOld)
   if (kind !== COMPOUND_FILE) throw new Error('Neither .docx nor .doc')
   if (isProtected(bytes)) throw new DocumentError(documentProblems.protected)
   return readDoc(bytes)

@@ -5,6 +5,7 @@ declare module 'word-extractor/lib/word-ole-extractor.js' {
 
   export default class WordOleExtractor {
     extract(reader: BufferReader): Promise<Document>
+    extractWordDocument(container: object, document: Buffer): Promise<Document>
     writeCharacterProperties(document: Buffer, table: Buffer): void
   }
 }
