@@ -5,7 +5,7 @@
  */
 import type { AgentSession, ExtensionFactory } from '@mariozechner/pi-coding-agent'
 import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
-import type { TokenMeasure } from './tokenMeasure.ts'
+import { weigh, type TokenMeasure } from './tokenMeasure.ts'
 
 type Message = AgentSession['messages'][number]
 
@@ -17,47 +17,61 @@ interface Conversation {
   said(): Message[]
 }
 
+/** What of a conversation goes along from the request on that followed one without room. */
 interface Cut {
-  /** In tokens. */
+  /** How often in a row its prompt had no room by then: the answer may be longer than what was said before. */
+  times: number
+  /** By weight, so that a text is cut alike each time: a local model reads on where a conversation begins as before. */
   longestText: number
-  /** The prompt of that time, and whatever came later, stay whole. */
+  /** This one, and whatever came later, stays whole. */
   prompt?: Message
   until: number
 }
 
 export type ContextFit = ReturnType<typeof createContextFit>
 
+/** Of the context. A summary that leaves so much room needs no cut, and holds what the agent has decided. */
+const ROOMY = 3 / 4
+
 export function createContextFit({ measure, window, said }: Conversation) {
   let cut: Cut | undefined
-  /** How often in a row this prompt had no room: its answer may be longer than what was said before. */
-  let timesFull = 0
 
   const tokensOf = (messages: Message[]) => sum(messages.map(measure.of))
-  const tokensIn = (text: string) => measure.of({ content: text })
+
+  function nextCut(messages: Message[]): Cut | undefined {
+    if (!measure.isFull()) return cut && { ...cut, times: 0 }
+    const prompt = promptIn(messages)
+    const times = cut && isSame(prompt, cut.prompt) ? cut.times + 1 : 1
+    return { times, longestText: longestTextIn(messages, times), prompt, until: Date.now() }
+  }
 
   /** Half of what the prompt leaves free is for all that was said beside it, the other half for what comes next; then less. */
-  function cutFor(messages: Message[], times: number): Cut {
+  function longestTextIn(messages: Message[], times: number): number {
+    const all = measure.fixed() + tokensOf(messages)
+    if (times === 1 && messages[0]?.role === 'compactionSummary' && all < window() * ROOMY) return Infinity
     const prompt = promptIn(messages)
     const others = messages.filter((message) => message !== prompt)
-    const texts: number[] = []
+    const weights: number[] = []
     for (const message of others) {
       withTexts(message, (text) => {
-        texts.push(tokensIn(text))
+        weights.push(weigh(text))
         return text
       })
     }
-    const free = window() - measure.fixed() - tokensOf(prompt ? [prompt] : [])
-    const pictures = tokensOf(others) - sum(texts)
-    return { longestText: longestFitting(texts, free / 2 ** times - pictures), prompt, until: Date.now() }
+    const pictures = tokensOf(others) - sum(weights) * measure.ratio()
+    const free = window() - all + tokensOf(others)
+    return longestFitting(weights, (free / 2 ** times - pictures) / measure.ratio())
   }
 
-  function shorten(messages: Message[], { longestText, prompt, until }: Cut): Message[] {
+  function shorten(messages: Message[], next: Cut | undefined): Message[] {
+    if (!next) return messages
+    const { longestText, prompt, until } = next
     return messages.map((message) =>
       message.timestamp > until || isSame(message, prompt)
         ? message
         : withTexts(message, (text) => {
-            const tokens = tokensIn(text)
-            return tokens > longestText ? withoutMiddle(text, (text.length * longestText) / tokens) : text
+            const weight = weigh(text)
+            return weight > longestText ? withoutMiddle(text, (text.length * longestText) / weight) : text
           }),
     )
   }
@@ -65,10 +79,8 @@ export function createContextFit({ measure, window, said }: Conversation) {
   const extension: ExtensionFactory = (api) => {
     api.on('context', ({ messages }) => {
       const whole = withPromptOfTurn(messages, said())
-      if (!measure.isFull() || !isSame(promptIn(whole), cut?.prompt)) timesFull = 0
-      if (measure.isFull()) timesFull += 1
-      if (timesFull > 0) cut = cutFor(whole, timesFull)
-      return { messages: cut ? shorten(whole, cut) : whole }
+      cut = nextCut(whole)
+      return { messages: shorten(whole, cut) }
     })
   }
 
@@ -77,8 +89,7 @@ export function createContextFit({ measure, window, said }: Conversation) {
     /** Tokens of the request that these would make. */
     sizeOf(messages: Message[]): number {
       const whole = withPromptOfTurn(messages, said())
-      const next = measure.isFull() ? cutFor(whole, timesFull + 1) : cut
-      return Math.round(measure.fixed() + tokensOf(next ? shorten(whole, next) : whole))
+      return Math.round(measure.fixed() + tokensOf(shorten(whole, nextCut(whole))))
     },
   }
 }
@@ -98,10 +109,13 @@ function isSame(message: Message | undefined, other: Message | undefined): boole
   return message?.role === other?.role && message?.timestamp === other?.timestamp
 }
 
+const FILES = /(?=\n\n<(?:read|modified)-files>)/
+
 function withTexts(message: Message, change: (text: string) => string): Message {
   switch (message.role) {
     case 'compactionSummary':
-      return { ...message, summary: change(message.summary) }
+      // The runtime lists all files behind what was decided.
+      return { ...message, summary: message.summary.split(FILES).map(change).join('') }
     case 'user':
       return typeof message.content === 'string'
         ? { ...message, content: change(message.content) }

@@ -49,6 +49,8 @@ export function createTokenMeasure() {
     newest: () => newest,
     fixed: () => fixed,
     of: (message: object): number => weigh(contentOf(message)) * ratio,
+    /** Tokens of what weighs 1. */
+    ratio: () => ratio,
   }
 }
 
@@ -58,7 +60,8 @@ function contentOf(message: object): unknown {
   return [content, summary, command, output]
 }
 
-function weigh(value: unknown): number {
+/** The model's own measure only changes the unit. */
+export function weigh(value: unknown): number {
   if (typeof value === 'string') {
     const others = value.replace(DENSE, '').length
     return value.length - others + others / LETTERS_IN_TOKEN
