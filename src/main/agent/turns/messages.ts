@@ -3,6 +3,7 @@ import type { AgentSession } from '@mariozechner/pi-coding-agent'
 import { codedRefusal, refusesTools, withoutVainAdvice } from '../../../common/lib/chat/refusals.ts'
 import { failure } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
+import { textIn } from '../runtime/textIn.ts'
 
 type Message = AgentSession['messages'][number]
 export type AssistantMessage = Extract<Message, { role: 'assistant' }>
@@ -14,7 +15,7 @@ const NO_REASON = 'The model call failed without a reason.'
 export function finalReply(messages: readonly Message[]): string | undefined {
   for (const message of messages.toReversed()) {
     if (message.role === 'user') return undefined
-    const text = message.role === 'assistant' ? textOfMessage(message).trim() : ''
+    const text = message.role === 'assistant' ? textIn(message.content).trim() : ''
     if (text) return text
   }
   return undefined
@@ -24,7 +25,7 @@ export function finalReply(messages: readonly Message[]): string | undefined {
 export function hasStalled(messages: readonly Message[]): boolean {
   const last = messages.at(-1)
   if (last?.role !== 'assistant') return false
-  return !last.content.some((part) => part.type === 'toolCall') && textOfMessage(last).trim() === ''
+  return !last.content.some((part) => part.type === 'toolCall') && textIn(last.content).trim() === ''
 }
 
 /** In the words of a chat that gets the same answer. `contextSize`: the one that the user has chosen, where that can be done. */
@@ -49,10 +50,6 @@ function readableModelError(error: string | undefined): string {
     .replace(/[\s:]+$/, '')
     .trim()
   return prefix ? `${prefix}: ${message}` : message
-}
-
-function textOfMessage({ content }: AssistantMessage): string {
-  return content.map((part) => (part.type === 'text' ? part.text : '')).join('')
 }
 
 function messageIn(json: string): string | undefined {

@@ -7,6 +7,7 @@ import type { AgentSessionEvent } from '@mariozechner/pi-coding-agent'
 import type { CodedText } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import type { ZmbxMetadata, ZmbxUiMessageChunk } from '../../../common/types/message.ts'
+import { textIn } from '../runtime/textIn.ts'
 
 interface ToolProgress {
   toolCallId: string
@@ -285,10 +286,5 @@ export function createStreamTranslator({ onToolProgress, now = Date.now, ...opti
 
 /** The texts of a tool's result, without its pictures. */
 export function textOfResult(result: unknown): string {
-  if (typeof result === 'string') return result
-  const content = isRecord(result) ? result.content : undefined
-  if (!Array.isArray(content)) return ''
-  return content
-    .flatMap((part) => (isRecord(part) && part.type === 'text' && typeof part.text === 'string' ? [part.text] : []))
-    .join('\n')
+  return textIn(isRecord(result) ? result.content : result, '\n')
 }

@@ -2,6 +2,7 @@
 import type { ExtensionContext } from '@mariozechner/pi-coding-agent'
 import { z } from 'zod'
 import type { AgentRuntime } from '../../runtime/loadRuntime.ts'
+import { textIn } from '../../runtime/textIn.ts'
 import { writeLearnedSkill } from './learnedSkills.ts'
 import { noteSubjects, type MemoryNotes } from './notes.ts'
 
@@ -40,7 +41,7 @@ export function createReviewer({ completeSimple }: Pick<AgentRuntime, 'completeS
       { apiKey: 'unused', maxTokens: ANSWER_TOKENS, ...options },
     )
     if (answer.stopReason !== 'stop') throw new Error(answer.errorMessage ?? 'The model did not finish.')
-    const written = answer.content.map((part) => (part.type === 'text' ? part.text : '')).join('')
+    const written = textIn(answer.content)
     return JSON.parse(written.slice(written.indexOf('{'), written.lastIndexOf('}') + 1)) as unknown
   }
 

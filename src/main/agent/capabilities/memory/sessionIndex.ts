@@ -4,6 +4,7 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { isRecord } from '../../../../common/lib/isRecord.ts'
+import { textIn } from '../../runtime/textIn.ts'
 
 export interface SessionHit {
   /** When it was said, as a date. */
@@ -138,16 +139,9 @@ function messagesIn(file: string): { date: string; role: string; text: string }[
     if (!isRecord(entry) || entry.type !== 'message' || !isRecord(entry.message)) return []
     const { role, content } = entry.message
     if (role !== 'user' && role !== 'assistant') return []
-    const text = textOf(content)
+    const text = textIn(content, '\n').trim()
     return text ? [{ role, text, date: String(entry.timestamp ?? '').slice(0, 10) }] : []
   })
-}
-
-function textOf(content: unknown): string {
-  if (typeof content === 'string') return content.trim()
-  if (!Array.isArray(content)) return ''
-  const texts = content.map((part) => (isRecord(part) && part.type === 'text' ? String(part.text) : ''))
-  return texts.join('\n').trim()
 }
 
 function parse(line: string): unknown {
