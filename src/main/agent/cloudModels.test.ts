@@ -101,6 +101,7 @@ test.each(refusals)(
     expect((await ask(`six ${'word '.repeat(9000)}`)).errors).toHaveLength(1)
     expect(await ask('Hi')).toMatchObject({ text: 'ok', errors: [], results: [] })
     expect(bodies().at(-1)?.max_tokens).toBe(SIZE / 2)
+    expect(JSON.stringify(bodies().at(-1))).not.toContain('six word')
   },
 )
 

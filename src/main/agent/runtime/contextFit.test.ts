@@ -34,10 +34,11 @@ test('each time that an answer has no room again, less of what was said goes alo
   expect(lengthAt('too long', [...said, { role: 'user', content: 'Thanks.', timestamp: 4 }])).toBe(16)
 })
 
-test('what was shortened stays the same to the letter, so that a local model needn’t read it anew', async () => {
+test('what was shortened stays the same to the letter, for a local model to read on, and what comes later stays whole', async () => {
   const send = await startConversation(said)
   const shortened = send('too long')
-  expect(send(4321)).toEqual(shortened)
+  const later = { ...said[1]!, timestamp: 4 }
+  expect(send(4321, [...said, later])).toEqual([...shortened, later])
 })
 
 test('a summary that has made room stays whole', async () => {

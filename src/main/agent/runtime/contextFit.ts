@@ -1,11 +1,15 @@
 /**
- * A summary makes no room where a long text just before the newest prompt takes it, or a file that the agent has written. So
- * once a conversation was too long for its model, the longest texts lose their middle, and a note there says so. The newest
- * prompt always goes along, and whole.
+ * What happens when a model's context is full. An answer tells it, and says so to the runtime, which summarises the
+ * conversation and asks anew. A summary makes no room where a long text just before the newest prompt takes it, or a file that
+ * the agent has written: so from then on the longest texts lose their middle, and a note there says so. The newest prompt
+ * always goes along, and whole.
  */
+import type { AssistantMessage, Context } from '@mariozechner/pi-ai'
 import type { AgentSession, ExtensionFactory } from '@mariozechner/pi-coding-agent'
+import { readRefusedLength } from '../../../common/lib/chat/refusedLength.ts'
 import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
 import { weigh, type TokenMeasure } from './tokenMeasure.ts'
+import { CUT_OFF } from './wholeCalls.ts'
 
 type Message = AgentSession['messages'][number]
 
@@ -23,51 +27,89 @@ interface Cut {
   times: number
   /** By weight, so that a text is cut alike each time: a local model reads on where a conversation begins as before. */
   longestText: number
-  /** This one, and whatever came later, stays whole. */
+  /** This one stays whole, and so does whatever came later. */
   prompt?: Message
   until: number
+}
+
+/** The runtime knows it by these words. */
+const CONTEXT_FULL = 'This conversation exceeds the context window of the model.'
+/** Servers keep some tokens for themselves. */
+const FULL = 0.98
+/** With less room than this for an answer, no piece of a file is worth writing. */
+const PIECE = 1 / 8
+
+/**
+ * An answer that ended because the context was full would end there again and again, so it counts as refused. A call that
+ * fills it even when there is more room is too long itself: it stays as it is, cut off, and the model hears once that it can
+ * write a file in pieces.
+ */
+export function judgeStep(
+  message: AssistantMessage,
+  context: Context,
+  contextWindow: number,
+  measure: TokenMeasure,
+): AssistantMessage {
+  const { usage, stopReason, content, errorMessage } = message
+  const refusal = refusalOf(message)
+  const prompt = usage.input + usage.cacheRead
+  const tokens = prompt + usage.output
+  const isFilled = stopReason === 'length' && tokens >= contextWindow * FULL
+  const wasFull = measure.isFull()
+  measure.learn(context, refusal?.promptTokens ?? prompt, isFilled || refusal !== undefined)
+  if (refusal) return failed(message, `${CONTEXT_FULL} (${errorMessage})`)
+  const isLongCall = usage.output > contextWindow * PIECE && content.some(({ type }) => type === 'toolCall')
+  const mayStay = wasFull && isLongCall && !JSON.stringify(context.messages.at(-1)).includes(CUT_OFF)
+  if (!isFilled || mayStay) return message
+  const needed = Math.max(tokens, contextWindow)
+  return failed(message, `${CONTEXT_FULL} (The prompt has ${needed} tokens, the model takes at most ${contextWindow}.)`)
+}
+
+/** Absent: the answer failed for something else, or not at all. */
+export function refusalOf({ stopReason, errorMessage = '' }: AssistantMessage) {
+  return stopReason === 'error' ? readRefusedLength(errorMessage) : undefined
+}
+
+/** With the time of its end: one that began in the moment in which the conversation was shortened would count as older. */
+export function failed(message: AssistantMessage, errorMessage: string): AssistantMessage {
+  return { ...message, stopReason: 'error', errorMessage, timestamp: Date.now() }
 }
 
 export type ContextFit = ReturnType<typeof createContextFit>
 
 /** Of the context. A summary that leaves so much room needs no cut, and holds what the agent has decided. */
-const ROOMY = 3 / 4
+const ROOMY = 1 / 4
 
 export function createContextFit({ measure, window, said }: Conversation) {
   let cut: Cut | undefined
 
-  const tokensOf = (messages: Message[]) => sum(messages.map(measure.of))
+  const sizeOf = (messages: Message[]) => messages.reduce((size, message) => size + measure.of(message), 0)
 
   function nextCut(messages: Message[]): Cut | undefined {
     if (!measure.isFull()) return cut && { ...cut, times: 0 }
     const prompt = promptIn(messages)
     const times = cut && isSame(prompt, cut.prompt) ? cut.times + 1 : 1
-    return { times, longestText: longestTextIn(messages, times), prompt, until: Date.now() }
-  }
-
-  /** Half of what the prompt leaves free is for all that was said beside it, the other half for what comes next; then less. */
-  function longestTextIn(messages: Message[], times: number): number {
-    const all = measure.fixed() + tokensOf(messages)
-    if (times === 1 && messages[0]?.role === 'compactionSummary' && all < window() * ROOMY) return Infinity
-    const prompt = promptIn(messages)
+    const next = { times, longestText: Infinity, prompt, until: messages.at(-1)?.timestamp ?? 0 }
+    const free = window() - measure.fixed()
+    const isSummarised = messages[0]?.role === 'compactionSummary'
+    if (isSummarised && times === 1 && free - sizeOf(messages) > window() * ROOMY) return next
+    // Half of what the prompt leaves free is for all that was said beside it, the other half for what comes next; then less.
     const others = messages.filter((message) => message !== prompt)
-    const weights: number[] = []
-    for (const message of others) {
-      withTexts(message, (text) => {
-        weights.push(weigh(text))
-        return text
-      })
+    const room = (free - sizeOf(prompt ? [prompt] : [])) / 2 ** times
+    next.longestText = 0
+    // A few words more or less make no difference.
+    for (let step = window() / 2; step > 4; step /= 2) {
+      next.longestText += step
+      if (sizeOf(shorten(others, next)) > room) next.longestText -= step
     }
-    const pictures = tokensOf(others) - sum(weights) * measure.ratio()
-    const free = window() - all + tokensOf(others)
-    return longestFitting(weights, (free / 2 ** times - pictures) / measure.ratio())
+    return next
   }
 
   function shorten(messages: Message[], next: Cut | undefined): Message[] {
     if (!next) return messages
     const { longestText, prompt, until } = next
     return messages.map((message) =>
-      message.timestamp > until || isSame(message, prompt)
+      (message.timestamp > until && !isCutOff(message)) || isSame(message, prompt)
         ? message
         : withTexts(message, (text) => {
             const weight = weigh(text)
@@ -78,7 +120,7 @@ export function createContextFit({ measure, window, said }: Conversation) {
 
   const extension: ExtensionFactory = (api) => {
     api.on('context', ({ messages }) => {
-      const whole = withPromptOfTurn(messages, said())
+      const whole = sentOf(messages, said())
       cut = nextCut(whole)
       return { messages: shorten(whole, cut) }
     })
@@ -88,11 +130,27 @@ export function createContextFit({ measure, window, said }: Conversation) {
     extension,
     /** Tokens of the request that these would make. */
     sizeOf(messages: Message[]): number {
-      const whole = withPromptOfTurn(messages, said())
-      return Math.round(measure.fixed() + tokensOf(shorten(whole, nextCut(whole))))
+      const whole = sentOf(messages, said())
+      return Math.round(measure.fixed() + sizeOf(shorten(whole, nextCut(whole))))
     },
   }
 }
+
+/** Nothing of answers that failed, and no prompt that was too long, once another one follows it. */
+function sentOf(messages: Message[], said: Message[]): Message[] {
+  const refused = said.filter((_, index) => isRefusal(said[index + 1]))
+  return withPromptOfTurn(messages, said)
+    .filter((message) => message.role !== 'assistant' || message.stopReason !== 'error')
+    .filter(
+      (message, index, all) =>
+        message.role !== 'user' ||
+        all[index + 1]?.role !== 'user' ||
+        !refused.some((prompt) => isSame(prompt, message)),
+    )
+}
+
+const isRefusal = (message: Message | undefined) =>
+  message?.role === 'assistant' && message.content.length === 0 && refusalOf(message)
 
 /** A summary may reach into a turn: the steps after it still follow their prompt. */
 function withPromptOfTurn(messages: Message[], said: Message[]): Message[] {
@@ -102,6 +160,9 @@ function withPromptOfTurn(messages: Message[], said: Message[]): Message[] {
   const prompt = said.slice(0, begun).findLast(({ role }) => role === 'user')
   return prompt ? [summary, prompt, ...(first ? [first] : []), ...rest] : messages
 }
+
+/** Its call didn't run, and is made again. */
+const isCutOff = (message: Message) => message.role === 'assistant' && message.stopReason === 'length'
 
 const promptIn = (messages: Message[]) => messages.findLast(({ role }) => role === 'user')
 
@@ -143,16 +204,3 @@ function withTexts(message: Message, change: (text: string) => string): Message 
     )
   }
 }
-
-/** The length to which texts have to be cut, for all of them to have room together. */
-function longestFitting(sizes: number[], room: number): number {
-  let left = room
-  for (const [at, size] of sizes.toSorted((one, other) => one - other).entries()) {
-    const share = left / (sizes.length - at)
-    if (size > share) return Math.max(0, share)
-    left -= size
-  }
-  return Infinity
-}
-
-const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0)

@@ -17,10 +17,11 @@ import { templateWithoutThinking } from '../../../common/lib/chat/sampling.ts'
 import { codedTextOf, ENGLISH } from '../../../common/lib/codedTexts.ts'
 import { isRecord } from '../../../common/lib/isRecord.ts'
 import { withoutMiddle } from '../../../common/lib/withoutMiddle.ts'
+import { failed, judgeStep, refusalOf } from './contextFit.ts'
 import type { AgentRuntime } from './loadRuntime.ts'
 import { speakDialect, type ReasoningDialect } from './reasoningDialect.ts'
+import { textIn } from './textIn.ts'
 import type { TokenMeasure } from './tokenMeasure.ts'
-import { CUT_OFF } from './wholeCalls.ts'
 import { mendWrittenCalls } from './writtenCalls.ts'
 
 interface ModelRequest {
@@ -38,8 +39,6 @@ interface ModelCallSettings {
   baseUrl: string
   send: SendModelRequest
   dialect?: ReasoningDialect
-  /** The times of prompts that the model found too long: the ones after them are asked without them. */
-  refusedPrompts?: Set<number>
   measure: TokenMeasure
   /** Fields laid over each request's body; asked for every time. */
   bodyFields(): Record<string, unknown> | undefined
@@ -55,16 +54,10 @@ const EMPTY_ANSWER = 'The answer is empty or cut off.'
 const EXCERPT = 1 / 16
 const TO_SUMMARISE =
   /^<conversation>\n([^]*)\n<\/conversation>\n\n(?:<previous-summary>\n([^]*)\n<\/previous-summary>)?/
-/** The runtime knows it by these words. */
-const CONTEXT_FULL = 'This conversation exceeds the context window of the model.'
 /** What a step that broke off is called, for the runtime to try it again. */
 const BROKEN_OFF = 'Connection lost.'
 const BROKEN_OFF_TEXTS = [ENGLISH['answer/connection-lost'], ENGLISH['answer/broken-off']]
 const MOST_CUTS = 6
-/** Servers keep some tokens for themselves. */
-const FULL = 0.98
-/** With less room than this for an answer, no piece of a file is worth writing. */
-const PIECE = 1 / 8
 
 export type ModelCalls = ReturnType<typeof createModelCalls>
 
@@ -85,7 +78,6 @@ export function createModelCalls({
     const settings = sessions.get(model.baseUrl)
     if (!settings) throw new Error('This agent session has ended.')
     const isSummary = !context.tools
-    const refused = (settings.refusedPrompts ??= new Set())
     for (const id of callIdsIn(context)) callIds.add(id)
     const request: Model<'openai-completions'> = {
       ...model,
@@ -93,17 +85,10 @@ export function createModelCalls({
       baseUrl: settings.baseUrl,
       compat: compatOf(settings.dialect),
     }
-    const messages = context.messages
-      // Of an answer that failed nothing is sent.
-      .filter((message) => message.role !== 'assistant' || message.stopReason !== 'error')
-      .filter(
-        ({ role, timestamp }, index, all) =>
-          !refused.has(timestamp) || role !== 'user' || all[index + 1]?.role !== 'user',
-      )
     const stream = withFetch(isSummary ? sendFitting(settings.send) : settings.send, callIds, () =>
       streamSimpleOpenAICompletions(
         request,
-        { ...context, messages, systemPrompt: context.systemPrompt && withoutRuntimeManuals(context.systemPrompt) },
+        { ...context, systemPrompt: context.systemPrompt && withoutRuntimeManuals(context.systemPrompt) },
         {
           ...options,
           // The runtime would cut it, and half a file with it.
@@ -124,13 +109,10 @@ export function createModelCalls({
     const result = stream.result.bind(stream)
     stream.result = async () => {
       const message = await result()
-      if (isSummary) return judgeSummary(message, excerptOf(context, model.contextWindow), settings.measure.isFull())
-      if (isTooLong(message)) for (const prompt of tooLongPrompts(messages)) refused.add(prompt.timestamp)
-      const isFull = isTooLong(message) || fillsContext(message, model.contextWindow)
-      const mayBeCut = settings.measure.isFull() && !hasJustBeenCut(messages)
-      const judged = judgeStep(message, model.contextWindow, mayBeCut)
-      settings.measure.learn({ ...context, messages }, promptTokensOf(message), isFull)
-      return judged
+      const { measure } = settings
+      if (isSummary) return judgeSummary(message, excerptOf(context, model.contextWindow), measure.isFull())
+      const step = judgeStep(message, context, model.contextWindow, measure)
+      return BROKEN_OFF_TEXTS.some((text) => step.errorMessage?.includes(text)) ? failed(step, BROKEN_OFF) : step
     }
     return stream
   }
@@ -206,69 +188,20 @@ function withoutThinking(fields: Record<string, unknown> = {}): Record<string, u
  */
 function judgeSummary(message: AssistantMessage, excerpt: string | undefined, isFull: boolean): AssistantMessage {
   const { stopReason, content } = message
-  const hasText = content.some((part) => textOf(part).trim() !== '')
-  if (stopReason === 'aborted' || (stopReason === 'stop' && hasText)) return message
+  if (stopReason === 'aborted' || (stopReason === 'stop' && textIn(content).trim())) return message
   if (!excerpt) return failed(message, message.errorMessage ?? EMPTY_ANSWER)
-  if (stopReason === 'error' && !isFull && !isTooLong(message)) return message
+  if (stopReason === 'error' && !isFull && !refusalOf(message)) return message
   return { ...message, stopReason: 'stop', errorMessage: undefined, content: [{ type: 'text', text: excerpt }] }
 }
 
 /** The runtime asks for a summary with all that was said, and the summary before, in one text. Others ask without tools, too. */
 function excerptOf({ messages }: Context, contextWindow: number): string | undefined {
-  const text = messages
-    .map(({ content }) => (typeof content === 'string' ? content : content.map(textOf).join('')))
-    .join('')
+  const text = messages.map(({ content }) => textIn(content)).join('')
   const [, said = '', before = ''] = TO_SUMMARISE.exec(text) ?? []
   return [before, said]
     .map((part) => withoutMiddle(part, contextWindow * EXCERPT))
     .join('\n')
     .trim()
-}
-
-/**
- * An answer that ended because the context was full would end there again and again. The runtime summarises the
- * conversation and asks anew, once it reads that there is no room. A call that fills it even then is too long itself: it stays
- * as it is, cut off, and the model hears once that it can write a file in pieces.
- */
-function judgeStep(message: AssistantMessage, contextWindow: number, mayBeCut: boolean): AssistantMessage {
-  if (isTooLong(message)) return failed(message, `${CONTEXT_FULL} (${message.errorMessage})`)
-  if (BROKEN_OFF_TEXTS.some((text) => message.errorMessage?.includes(text))) return failed(message, BROKEN_OFF)
-  if (!fillsContext(message, contextWindow)) return message
-  const isCall = message.content.some(({ type }) => type === 'toolCall')
-  if (mayBeCut && isCall && message.usage.output > contextWindow * PIECE) return message
-  const needed = Math.max(tokensOf(message), contextWindow)
-  return failed(message, `${CONTEXT_FULL} (The prompt has ${needed} tokens, the model takes at most ${contextWindow}.)`)
-}
-
-function fillsContext(message: AssistantMessage, contextWindow: number): boolean {
-  return message.stopReason === 'length' && tokensOf(message) >= contextWindow * FULL
-}
-
-const tokensOf = ({ usage }: AssistantMessage) => usage.input + usage.cacheRead + usage.output
-
-function hasJustBeenCut(messages: Context['messages']): boolean {
-  const last = messages.at(-1)
-  return last?.role === 'toolResult' && last.content.some((part) => textOf(part).includes(CUT_OFF))
-}
-
-/** As its server has counted them; 0 when it hasn't. */
-function promptTokensOf({ usage, errorMessage }: AssistantMessage): number {
-  const refused = readRefusedLength(errorMessage ?? '')
-  return refused?.promptTokens ?? usage.input + usage.cacheRead
-}
-
-const textOf = (part: { type: string; text?: string }) => (part.type === 'text' ? (part.text ?? '') : '')
-
-function isTooLong({ stopReason, errorMessage }: AssistantMessage): boolean {
-  return stopReason === 'error' && readRefusedLength(errorMessage ?? '') !== undefined
-}
-
-/** The newest prompt, and the longest of those before it that have no answer either. */
-function tooLongPrompts(messages: Context['messages']): Context['messages'] {
-  const unanswered = messages.slice(messages.findLastIndex(({ role }) => role !== 'user') + 1)
-  const lengthOf = ({ content }: Context['messages'][number]) => JSON.stringify(content).length
-  const [longest] = unanswered.toSorted((one, other) => lengthOf(other) - lengthOf(one))
-  return unanswered.filter((message) => message === longest || message === unanswered.at(-1))
 }
 
 /**
@@ -296,9 +229,4 @@ function withoutMiddleOfLongest(body: string): string {
   })
   const shorter = withoutMiddle(longest, longest.length / 2)
   return JSON.stringify(request, (_key, value: unknown) => (value === longest ? shorter : value))
-}
-
-/** With the time of its end: one that began in the moment in which the conversation was shortened would count as older. */
-function failed(message: AssistantMessage, errorMessage: string): AssistantMessage {
-  return { ...message, stopReason: 'error', errorMessage, timestamp: Date.now() }
 }

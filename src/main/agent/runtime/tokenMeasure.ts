@@ -49,8 +49,6 @@ export function createTokenMeasure() {
     newest: () => newest,
     fixed: () => fixed,
     of: (message: object): number => weigh(contentOf(message)) * ratio,
-    /** Tokens of what weighs 1. */
-    ratio: () => ratio,
   }
 }
 
