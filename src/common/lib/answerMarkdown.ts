@@ -15,8 +15,17 @@ const FULL_WIDTH_MARK = /[，。、；：！？（）《》「」『』【】“
 const CODE = /(`+)[^`\n]+\1(?!`)/g
 const BAR = /(?<!\\)\|/g
 
+/** For one reading. */
 export class AnswerTokenizer extends Tokenizer {
+  /**
+   * Letters that may still be searched for the end of an emphasis: every open one searches all that follows. Hundreds of pages
+   * with emphasis in every line need less; some answers of 30 KB would hold up the window for seconds.
+   */
+  #searchable = 10_000_000
+
   override emStrong(source: string, masked: string, before = '') {
+    this.#searchable -= source.length
+    if (this.#searchable < 0) return undefined
     // Code and links may hold stars of their own: they are masked.
     const raw = source.slice(0, BOLD.exec(masked.slice(-source.length))?.[0].length ?? 0)
     const text = raw.slice(2, -2)

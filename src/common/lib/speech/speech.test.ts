@@ -30,6 +30,12 @@ test.each([
   expect(markdownToSpeechText(markdown)).toBe(spoken)
 })
 
+test('what a model writes that has lost itself holds nobody up', () => {
+  const before = process.cpuUsage()
+  markdownToSpeechText('1.**'.repeat(8000))
+  expect(process.cpuUsage(before).user / 1e6).toBeLessThan(3)
+})
+
 test.each([
   ['1719859200123', 'Podcast intro script', 'episode-01', 'Podcast_intro_script_9859200123_T_episode_01.wav'],
   ['123', '…', undefined, 'untitled_123_T.wav'],

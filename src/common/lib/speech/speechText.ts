@@ -2,12 +2,10 @@
 import { Lexer, type Token, type Tokens } from 'marked'
 import { AnswerTokenizer } from '../answerMarkdown.ts'
 
-/** Its own, since the transcript's reads line breaks in another way. */
-const options = { gfm: true, breaks: true, tokenizer: new AnswerTokenizer() }
-
 export function markdownToSpeechText(markdown: string): string {
   try {
-    return tidy(speakBlocks(new Lexer(options).lex(markdown)))
+    const lexer = new Lexer({ gfm: true, breaks: true, tokenizer: new AnswerTokenizer() })
+    return tidy(speakBlocks(lexer.lex(markdown)))
   } catch (error) {
     console.warn('markdownToSpeechText: lexing failed, using regex fallback', error)
     return tidy(stripMarkdown(markdown))
