@@ -50,7 +50,7 @@ export function judgeStep(
   contextWindow: number,
   measure: TokenMeasure,
 ): AssistantMessage {
-  const { usage, stopReason, content, errorMessage } = message
+  const { usage, stopReason, errorMessage } = message
   const refusal = refusalOf(message)
   const prompt = usage.input + usage.cacheRead
   const tokens = prompt + usage.output
@@ -58,7 +58,7 @@ export function judgeStep(
   const wasFull = measure.isFull()
   measure.learn(context, refusal?.promptTokens ?? prompt, isFilled || refusal !== undefined)
   if (refusal) return failed(message, `${CONTEXT_FULL} (${errorMessage})`)
-  const isLongCall = usage.output > contextWindow * PIECE && content.some(({ type }) => type === 'toolCall')
+  const isLongCall = usage.output > contextWindow * PIECE && hasCall(message)
   const mayStay = wasFull && isLongCall && !JSON.stringify(context.messages.at(-1)).includes(CUT_OFF)
   if (!isFilled || mayStay) return message
   const needed = Math.max(tokens, contextWindow)
@@ -161,8 +161,11 @@ function withPromptOfTurn(messages: Message[], said: Message[]): Message[] {
   return prompt ? [summary, prompt, ...(first ? [first] : []), ...rest] : messages
 }
 
+const hasCall = ({ content }: AssistantMessage) => content.some(({ type }) => type === 'toolCall')
+
 /** Its call didn't run, and is made again. */
-const isCutOff = (message: Message) => message.role === 'assistant' && message.stopReason === 'length'
+const isCutOff = (message: Message) =>
+  message.role === 'assistant' && message.stopReason === 'length' && hasCall(message)
 
 const promptIn = (messages: Message[]) => messages.findLast(({ role }) => role === 'user')
 
