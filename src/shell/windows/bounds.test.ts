@@ -16,8 +16,7 @@ test.each([
   expect(dragged(window, edges, byX, byY)).toEqual(expected)
 })
 
-test('a window in full screen can be minimised, and the other way round', async () => {
-  let state = 'fullscreen'
+function open(state: string) {
   const browser = {
     async send(method: string, { bounds }: { bounds?: { windowState: string } }) {
       if (method === 'Browser.getWindowForTarget') return { windowId: 1, bounds: { windowState: state } }
@@ -26,9 +25,23 @@ test('a window in full screen can be minimised, and the other way round', async 
       state = next
     },
   }
-  const window = controlBounds(browser as unknown as DevToolsSession, '')
+  return { window: controlBounds(browser as unknown as DevToolsSession, ''), state: () => state }
+}
+
+test('a window in full screen can be minimised, and the other way round', async () => {
+  const { window, state } = open('fullscreen')
   await window.minimize()
-  expect(state).toBe('minimized')
+  expect(state()).toBe('minimized')
   await window.setFullScreen(true)
-  expect(state).toBe('fullscreen')
+  expect(state()).toBe('fullscreen')
+})
+
+test.each([
+  ['normal', 'maximized'],
+  ['maximized', 'normal'],
+  ['fullscreen', 'fullscreen'],
+])('after a double click on its title bar a window that was %s is %s', async (before, after) => {
+  const { window, state } = open(before)
+  await window.follow({ kind: 'toggleMaximize' })
+  expect(state()).toBe(after)
 })

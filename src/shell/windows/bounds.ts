@@ -80,7 +80,8 @@ export function controlBounds(browser: DevToolsSession, targetId: string): Bound
       held = undefined
       if (action.kind === 'drop') return
       const { state } = await read()
-      await setState(state === 'normal' ? 'maximized' : 'normal')
+      // Behind a kiosk lies its owner's desktop. Whoever may leave full screen has a button for that.
+      if (state !== 'fullscreen') await setState(state === 'normal' ? 'maximized' : 'normal')
     },
   }
 }
