@@ -146,6 +146,17 @@ test.each(['a page', 'a PDF document'])('%s with a long text is read on by scrol
   expect((await browser.interact({ action: 'scroll' }, undefined, one)).text).toBe(parts.at(-1))
 })
 
+test.each([
+  ['long', 2500],
+  ['short', 0],
+])('a %s page to which the user led on from a long one is read from its beginning', async (_length, lines) => {
+  pages['/list'] = `${long(2500).join(' ')}<script>setTimeout(() => (location.href = '/chosen'), 1000)</script>`
+  pages['/chosen'] = `<title>Chosen</title>It begins ${long(lines).join(' ')}`
+  await browser.navigate(`${address}/list`, undefined, 'one')
+  await expect.poll(() => browser.getState().title).toBe('Chosen')
+  expect((await browser.interact({ action: 'scroll' }, undefined, 'one')).text).toMatch(/^It begins/)
+})
+
 test('a section of a long page is read from its beginning, and so is an element that was scrolled to', async () => {
   const [early, late, last] = ['early', 'late', 'last'].map((id) => `<h2 id="${id}">The ${id} one</h2>`)
   const text = long(1000).join(' ')

@@ -22,8 +22,9 @@ interface PageLimits {
 const BEGIN_MARK = '\\uffff'
 
 /**
- * The text begins after `from` letters, or at the element if that comes later; a short one is whole. Raised numbers get a sign
- * and pictures of formulas their words, for the moment of reading only: a million would be "106".
+ * The text begins after `from` letters, or at the element if that comes later; a short one is whole. On a page to which the user
+ * has led on it begins anew. Raised numbers get a sign and pictures of formulas their words, for the moment of reading only: a
+ * million would be "106".
  */
 export function readPageScript({ title, text, links, linkText }: PageLimits, from: number, element: string): string {
   return `(() => {
@@ -43,7 +44,9 @@ export function readPageScript({ title, text, links, linkText }: PageLimits, fro
     const marked = document.body?.innerText ?? ''
     for (const node of added) node.remove()
     const whole = marked.replace('${BEGIN_MARK}', '')
-    const begin = Math.max(${from}, whole.length > ${text} ? marked.indexOf('${BEGIN_MARK}') : 0)
+    const from = globalThis.wasRead ? ${from} : 0
+    globalThis.wasRead = true
+    const begin = Math.max(from, whole.length > ${text} ? marked.indexOf('${BEGIN_MARK}') : 0)
     return {
       title: document.title.slice(0, ${title}),
       url: location.protocol === 'data:' ? '' : location.href.slice(0, ${LONGEST_ADDRESS}),
