@@ -8,7 +8,10 @@ import { tryTo } from '../../common/lib/tryTo.ts'
 /** Of a socket that takes calls. */
 const LISTENING = '00010000'
 
-/** Whether it is another user's program that listens under this name; only Linux tells. Looks through all processes, which end and close files meanwhile. */
+/**
+ * Whether it is another user's program that listens under this name; only Linux tells. Looks through all processes, which end
+ * and close files meanwhile.
+ */
 export function isHeldByStranger(address: string): boolean {
   if (process.platform !== 'linux') return false
   const socket = findListener(address)
