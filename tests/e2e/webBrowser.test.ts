@@ -147,13 +147,15 @@ test.each(['a page', 'a PDF document'])('%s with a long text is read on by scrol
 })
 
 test.each([
-  ['long', 2500],
-  ['short', 0],
-])('a %s page to which the user led on from a long one is read from its beginning', async (_length, lines) => {
-  pages['/list'] = `${long(2500).join(' ')}<script>setTimeout(() => (location.href = '/chosen'), 1000)</script>`
-  pages['/chosen'] = `<title>Chosen</title>It begins ${long(lines).join(' ')}`
+  ['a long page', 'location.href = "/chosen"'],
+  ['a short page', 'location.href = "/chosen?short"'],
+  ['a short view of the same page', 'document.body.textContent = "It begins"; history.pushState(0, "", "/chosen")'],
+])('%s to which the user led on from a long one is read from its beginning', async (_where, leadOn) => {
+  pages['/list'] = `${long(2500).join(' ')}<script>setTimeout(() => { ${leadOn} }, 1000)</script>`
+  pages['/chosen'] = `It begins ${long(2500).join(' ')}`
+  pages['/chosen?short'] = 'It begins'
   await browser.navigate(`${address}/list`, undefined, 'one')
-  await expect.poll(() => browser.getState().title).toBe('Chosen')
+  await expect.poll(() => browser.getState().currentUrl).toContain('/chosen')
   expect((await browser.interact({ action: 'scroll' }, undefined, 'one')).text).toMatch(/^It begins/)
 })
 

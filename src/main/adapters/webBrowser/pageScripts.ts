@@ -22,8 +22,8 @@ interface PageLimits {
 const BEGIN_MARK = '\\uffff'
 
 /**
- * The text begins after `from` letters, or at the element if that comes later; a short one is whole. On a page to which the user
- * has led on it begins anew. Raised numbers get a sign and pictures of formulas their words, for the moment of reading only: a
+ * The text begins after `from` letters, or at the element if that comes later; a short one is whole. Where the user has led on
+ * meanwhile, it begins anew. Raised numbers get a sign and pictures of formulas their words, for the moment of reading only: a
  * million would be "106".
  */
 export function readPageScript({ title, text, links, linkText }: PageLimits, from: number, element: string): string {
@@ -44,7 +44,8 @@ export function readPageScript({ title, text, links, linkText }: PageLimits, fro
     const marked = document.body?.innerText ?? ''
     for (const node of added) node.remove()
     const whole = marked.replace('${BEGIN_MARK}', '')
-    const from = globalThis.wasRead ? ${from} : 0
+    const isPdf = document.contentType === 'application/pdf'
+    const from = globalThis.wasRead && (isPdf || whole.length > ${from}) ? ${from} : 0
     globalThis.wasRead = true
     const begin = Math.max(from, whole.length > ${text} ? marked.indexOf('${BEGIN_MARK}') : 0)
     return {
@@ -52,7 +53,7 @@ export function readPageScript({ title, text, links, linkText }: PageLimits, fro
       url: location.protocol === 'data:' ? '' : location.href.slice(0, ${LONGEST_ADDRESS}),
       begin,
       text: whole.slice(begin, begin + ${text} + 1),
-      isPdf: document.contentType === 'application/pdf',
+      isPdf,
       links: (${LINKS}).slice(0, ${links}).map(({ href, text }) => ({ href, text: text.slice(0, ${linkText}) })),
     }
   })()`
