@@ -3,6 +3,7 @@
  * and the 3D renderer live in the window.
  */
 import type { ChatAskBody, ChatAskPhase, ChatAskResults } from '../../common/types/asks.ts'
+import type { Orchestrator } from '../kernel/orchestrator/orchestrator.ts'
 import type { UserWaits } from '../kernel/orchestrator/userWaits.ts'
 import type { Questions } from '../kernel/window/questions.ts'
 
@@ -17,20 +18,23 @@ export type AskRenderer = ReturnType<typeof createChatAsks>
 
 export function createChatAsks(
   questions: Pick<Questions, 'ask'>,
-  { whileRendererAnswers }: Pick<UserWaits, 'whileRendererAnswers'>,
+  { whileRendererAnswers, withoutModel }: Pick<UserWaits, 'whileRendererAnswers'> & Pick<Orchestrator, 'withoutModel'>,
 ) {
   return function askRenderer<Kind extends ChatAskBody['kind']>(
     body: Extract<ChatAskBody, { kind: Kind }>,
     { onPhase, abortSignal, conversationKey }: ChatAskOptions = {},
   ): Promise<ChatAskResults[Kind]> {
-    // What the window asks its user meanwhile pauses that conversation's turn.
-    return whileRendererAnswers(conversationKey, async () => {
+    const ask = async () => {
       const answer = await questions.ask('chat:ask', body, {
         signal: abortSignal,
         onNews: (news) => 'phase' in news && news.phase && onPhase?.(news.phase),
       })
       // The window answers each kind with the result that belongs to it.
       return answer as ChatAskResults[Kind]
-    })
+    }
+    // What the window asks its user meanwhile pauses that conversation's turn. Writing down a recording may take an hour.
+    return whileRendererAnswers(conversationKey, () =>
+      conversationKey === undefined ? ask() : withoutModel(conversationKey, ask),
+    )
   }
 }

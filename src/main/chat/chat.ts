@@ -121,7 +121,7 @@ export function createChat({
         ...told('mcp/tool-refused', { tool, server }),
       }),
   })
-  const askRenderer = createChatAsks(questions, userWaits)
+  const askRenderer = createChatAsks(questions, { ...userWaits, ...orchestrator })
   const { byName: mediaTools, ...mediaSpecialist } = createMediaTools({
     ...orchestrator,
     models,
