@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { chunk, startModelEndpoint, streamed, type ModelEndpoint } from '../../../tests/fakes/modelEndpoint.ts'
 import type { ZmbxUiMessage } from '../../common/types/message.ts'
 import { cloudModel, createChatWorld, turnRequest, userMessage, type ChatWorld } from './testWorld.ts'
@@ -140,6 +140,21 @@ test.each([
   await start(() => refusals.shift(), { status })
   expect(await world.run(turnRequest('Hi', model()))).toMatchObject({ text: 'Hello', errors: [] })
   expect(world.pauses).toEqual(pauses)
+})
+
+test('a connection that is lost between two steps costs nothing of what the tools have done', async () => {
+  const call = { index: 0, id: 'call_0', function: { name: 'searchWeb', arguments: '{}' } }
+  const steps = [chunk({ tool_calls: [call] }, 'tool_calls'), undefined, undefined, streamed('Done')]
+  provider = await startModelEndpoint((response) => {
+    const answer = steps.shift()
+    if (!answer) return response.destroy()
+    return response.writeHead(200, { 'content-type': 'text/event-stream' }).end(answer)
+  })
+  const searchWeb = vi.fn(() => ({}))
+  world = createChatWorld({ tools: { byName: { searchWeb } } })
+  const tools = [{ name: 'searchWeb', description: '', inputSchema: { type: 'object' } }]
+  expect(await world.run(turnRequest('Hi', model(), { tools }))).toMatchObject({ text: 'Done', errors: [] })
+  expect([searchWeb.mock.calls.length, world.pauses]).toEqual([1, [2000, 4000]])
 })
 
 test('an agent hears at once that a provider stumbles, since it tries again by itself', async () => {

@@ -77,6 +77,7 @@ export function createChatModels(deps: ChatModelDeps) {
     const { conversationKey } = options
     const tellsProgress = config.backend === 'llamaCPP' && conversationKey !== undefined
     const onPromptProgress = tellsProgress ? createPromptProgress(deps, conversationKey) : undefined
+    let hasAnswered = false
     return async function send({ body, ...request }: TextRequest & { body: string }): Promise<Response> {
       const { signal } = request
       const isCloud = config.backend === 'cloud'
@@ -93,9 +94,12 @@ export function createChatModels(deps: ChatModelDeps) {
           (usable) => (options.needsTools ? sendAsWanted(usable) : sendFitting(usable, sendAsWanted)),
           isCloud ? undefined : sendAsIs,
         )
-      const { response, refusal } = await (isCloud ? askPatiently(sendAll, deps, { ...options, signal }) : sendAll())
+      const { response, refusal } = await (isCloud
+        ? askPatiently(sendAll, deps, { ...options, signal, hasAnswered })
+        : sendAll())
       if (refusal && refusesPrompt(refusal.words)) options.onPromptRefused?.()
       if (!response.ok || !response.body) return response
+      hasAnswered = true
       const answer = signatures.watch(response.body)
       return new Response(
         mendEventStream(answer, { maxEvents, signal, onFailure: options.onFailure, onPromptProgress }),

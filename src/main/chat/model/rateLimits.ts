@@ -2,7 +2,7 @@
  * Providers let through only so much in a minute, and mostly say when they take more: the request waits for that, and its user
  * is told until when. A quota that is used up comes with the same status, and no waiting helps there.
  */
-import { labelled } from '../../../common/lib/codedTexts.ts'
+import { codedTextOf, labelled } from '../../../common/lib/codedTexts.ts'
 import type { Orchestrator } from '../../kernel/orchestrator/orchestrator.ts'
 import { KEEPS_PLACE_MS } from '../../kernel/orchestrator/textRequests.ts'
 import type { ChatToolActivities } from '../tools/activities.ts'
@@ -26,15 +26,25 @@ const LONGEST_PAUSE_MS = 60_000
 const TRIES_UNTOLD = 5
 const TRIES_PASSING = 2
 
+interface Asker extends ChatModelOptions {
+  signal?: AbortSignal | null
+  /** The provider has answered this turn before, and tools may have done much since: a lost connection is mostly soon back. */
+  hasAnswered: boolean
+}
+
 /** Answers what the provider says in the end. */
 export async function askPatiently(
   ask: () => Promise<Reply>,
   { trackChatToolActivity, sleep, yieldPlaceOf, reclaimPlaceOf }: RateLimitDeps,
-  { signal, conversationKey, needsTools }: ChatModelOptions & { signal?: AbortSignal | null },
+  { signal, conversationKey, needsTools, hasAnswered }: Asker,
 ): Promise<Reply> {
   let waited = 0
   for (let tries = 0; ; tries += 1) {
-    const reply = await ask()
+    const reply = await ask().catch((error: unknown): Reply => {
+      const isLost = codedTextOf(error)?.code === 'server/unreachable'
+      if (!isLost || !hasAnswered || needsTools || tries >= TRIES_PASSING) throw error
+      return { response: new Response(null, { status: 503 }) }
+    })
     const { status, headers } = reply.response
     const words = reply.refusal?.words ?? ''
     if ((status !== TOO_MANY && !PASSING.includes(status)) || refusesPrompt(words)) return reply
