@@ -13,8 +13,8 @@ export function documentsFolder(): string {
 }
 
 /**
- * Where the application keeps what belongs to the user. On Windows OneDrive may move the user's documents at any time, and what
- * lies here stays. Linux desktops let the user choose the folder and name it in their language.
+ * Where the application keeps what belongs to the user: on Windows always here, though the Explorer may call another folder
+ * "Documents" tomorrow. Linux desktops let the user choose the folder and name it in their language.
  */
 export function ownDocumentsFolder(): string {
   const { env } = process
