@@ -384,11 +384,15 @@ test('a picture that the user must give is asked for before anything is started'
   expect(runs.told).toEqual([])
 })
 
-test('a run that lacks a picture asks for no download', async () => {
+test('a run that lacks a picture says so before it asks for a download or takes the GPU', async () => {
   const { artifact } = await createRuns({}, { questions: { ask: () => Promise.reject(new Error('asked')) } })
   const options = { beforeAsking() {}, conversationKey: null, signal: new AbortController().signal }
   const preset = { ...dummyEdit, requiredModels: [{ type: 'checkpoints', model: SAMPLER_MODEL }] }
-  expect(await artifact.prepareRunModels(payload(preset), options)).toEqual({ state: 'ready' })
+  expect(await artifact.prepareRunModels(payload(preset), options)).toEqual({
+    state: 'failed',
+    error: 'Missing required image inputs: Reference Image',
+    coded: { code: 'media/inputs-missing', values: { names: 'Reference Image' } },
+  })
 })
 
 test('a run whose models can’t be looked up says why, in words for the user', async () => {

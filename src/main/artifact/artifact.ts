@@ -63,8 +63,13 @@ export function createArtifact(deps: ArtifactDeps) {
     { preset: { requiredModels = [] }, inputs }: ArtifactRunPayload,
     { beforeAsking, conversationKey, signal }: RunModelsOptions,
   ): Promise<RunModelsOutcome> {
-    // A run that lacks a picture ends at once, and needs no download before it.
-    if (requiredModels.length === 0 || validateRequiredImageInputs(inputs).length > 0) return { state: 'ready' }
+    const lacking = validateRequiredImageInputs(inputs)
+    if (lacking.length > 0) {
+      // Before it takes anything: the chat's model would make room, and the user fetch gigabytes, for nothing.
+      const { userMessage, coded } = told('media/inputs-missing', { names: lacking.join(', ') })
+      return { state: 'failed', error: userMessage, coded }
+    }
+    if (requiredModels.length === 0) return { state: 'ready' }
     let missing: ArtifactMissingModel[]
     try {
       const answer = await deps.questions.ask(
