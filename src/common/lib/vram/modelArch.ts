@@ -68,9 +68,9 @@ export function archFromMetadata({ architecture, vocabSize, values }: GgufMetada
 }
 
 /** Which layers see only the window. The file has a list, or how often a layer sees everything, or neither. */
-function windowPattern(
+export function windowPattern(
   { architecture = '', blockCount, slidingWindow }: GgufArch,
-  stored: GgufScalar | undefined,
+  stored?: GgufScalar,
 ): boolean[] | undefined {
   if (Array.isArray(stored)) return stored.map(Boolean)
   const period = typeof stored === 'number' ? stored : defaultWindowPeriods.get(architecture)

@@ -1,6 +1,7 @@
 /** What the hub told about models, kept on disk: each is asked for once on a computer, not at every start. */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { z } from 'zod'
+import { windowPattern } from '../../../common/lib/vram/modelArch.ts'
 import type { GgufArch, LlamaCppVramInputs } from '../../../common/types/models.ts'
 
 const CACHE_VERSION = 1
@@ -54,7 +55,10 @@ function readCache(path: string): Map<string, LlamaCppVramInputs> {
     return new Map(
       Object.entries(file.models).flatMap(([name, entry]): [string, LlamaCppVramInputs][] => {
         const { data } = InputsSchema.safeParse(entry)
-        return data ? [[name, data]] : []
+        if (!data) return []
+        // An older release didn't know of every architecture which layers see the whole context.
+        const arch = { slidingWindowPattern: windowPattern(data.arch), ...data.arch }
+        return [[name, { ...data, arch }]]
       }),
     )
   } catch {

@@ -222,6 +222,18 @@ test.each([
   expect(JSON.parse(readFileSync(cachePath, 'utf8'))).toEqual({ version: 1, models: { 'o/r/m.gguf': inputs } })
 })
 
+test('what an older release kept of a model gets the windows that it did not know', async () => {
+  const cachePath = join(temporaryFolder(), 'cache.json')
+  const kept = { architecture: 'gpt-oss', blockCount: 4, slidingWindow: 128 }
+  const models = { 'o/r/m.gguf': { arch: kept, weightsBytes: 1000, mmprojBytes: 0 } }
+  writeFileSync(cachePath, JSON.stringify({ version: 1, models }))
+  const { read } = await openHub({}, cachePath)
+  expect((await read({ name: 'o/r/m.gguf' }))?.arch).toEqual({
+    ...kept,
+    slidingWindowPattern: [true, false, true, false],
+  })
+})
+
 test.each([
   ['owner/repo/sub/dir/model.gguf', 'https://hub/owner/repo/resolve/main/sub/dir/model.gguf'],
   ['owner/repo/a b?#.gguf', 'https://hub/owner/repo/resolve/main/a%20b%3F%23.gguf'],
