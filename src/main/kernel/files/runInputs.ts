@@ -13,6 +13,9 @@ const PICTURES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 /** A multiple of three, so that no group of base64 is torn. */
 const PIECE_BYTES = 3 * 2 ** 20
 
+/** Of this run of the application. They are known without reading gigabytes, also when only half of one was written. */
+const givenNames = new Set<string>()
+
 /** In pieces, so that others have their turn: a large photo takes half a second. */
 export async function runInputName(bytes: Buffer, type: string, extension: string): Promise<string> {
   const hash = createHash('sha256').update(`data:${type};base64,`)
@@ -20,11 +23,14 @@ export async function runInputName(bytes: Buffer, type: string, extension: strin
     hash.update(bytes.toString('base64', at, at + PIECE_BYTES))
     await setImmediate()
   }
-  return `${hash.digest('hex')}.${extension}`
+  const name = `${hash.digest('hex')}.${extension}`
+  givenNames.add(name)
+  return name
 }
 
 export async function isRunInput(path: string): Promise<boolean> {
   const name = basename(path)
+  if (givenNames.has(name)) return true
   const extension = /^[0-9a-f]{64}\.(png|mp4|h264|h265)$/.exec(name)?.[1]
   if (!extension) return false
   const bytes = await readFile(path)

@@ -116,10 +116,10 @@ test('a repair brings what a custom node needs and did not get with the last upd
 test('what runs were made of goes when it ends, also after a kill, and the user’s own inputs stay', async () => {
   const service = await createService()
   await install(service)
-  const ofRun = await runInputName(Buffer.from('visitor'), 'image/png', 'png')
-  const damaged = await runInputName(Buffer.from('damaged'), 'image/jpeg', 'png')
+  const ofEarlierRun = `${hash('sha256', `data:image/jpeg;base64,${btoa('visitor')}`)}.png`
+  const halfWritten = await runInputName(Buffer.from('picture'), 'image/png', 'png')
   const own = `${hash('sha256', 'owner')}.png`
-  const leave = () => writeTree(file('input'), { [ofRun]: 'visitor', [damaged]: 'damaged', [own]: 'owner' })
+  const leave = () => writeTree(file('input'), { [ofEarlierRun]: 'visitor', [halfWritten]: 'pic', [own]: 'owner' })
   leave()
   await service.start()
   const names = () => Object.keys(readTree(file('input')))
