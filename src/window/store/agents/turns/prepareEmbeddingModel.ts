@@ -12,7 +12,7 @@ export const prepareEmbeddingModel: WindowTool = async ({ model, backend }, sess
   if (typeof model !== 'string' || !model) return { status: 'ready' }
   try {
     const name = backendToZmbxBackendName[backend === 'karvex' ? 'karvex' : 'llamaCPP']
-    const checked = await useModels().checkModelAlreadyLoaded([{ repo_id: model, type: 'embedding', backend: name }])
+    const checked = await useModels().checkForChat([{ repo_id: model, type: 'embedding', backend: name }])
     const missing = checked.flatMap(({ already_loaded: isThere, ...needed }) => (isThere ? [] : [needed]))
     if (missing.length > 0) await requestDownload(missing, { conversationKey: sessionId })
     return { status: 'ready' }
