@@ -80,7 +80,7 @@ class Fetcher:
                 except Outdated:
                     pass
                 except NotWanted:
-                    self._leave_to_others(*task, absence)
+                    self._leave_to_others(task[1], absence)
                     absence *= 2
         except Exception as error:
             with self._news:
@@ -142,7 +142,7 @@ class Fetcher:
                 logging.info('%s goes on at %d bytes in %d s: %s', partial.file.path, stretch.next, pause, error)
                 self._switch.pause(pause)
 
-    def _leave_to_others(self, partial: PartialFile, stretch: Stretch, absence: float) -> None:
+    def _leave_to_others(self, stretch: Stretch, absence: float) -> None:
         logging.info('The hub takes fewer connections: one asks again in %d s', absence)
         with self._news:
             stretch.is_taken = False

@@ -28,7 +28,7 @@ interface SpokenAudio {
 /** In letters. Well-known services refuse more than 4,096. */
 const LONGEST = 4000
 
-/** A long text is made in pieces, which only WAV files join. */
+/** A long text is made in pieces, and those as WAV: not every other format can be joined. */
 export async function synthesizeSpeech(
   text: string,
   endpoint: SpeechEndpoint,
