@@ -2,8 +2,10 @@ import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { CLASSROOM_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
+import { useConversations } from '../../store/chat/conversations.ts'
 import { openChatWindow } from '../../store/chat/testing.ts'
 import { useAudioRecorder } from '../../store/speech/audioRecorder.ts'
+import { transcribeDirect } from '../../store/speech/directSpeech.ts'
 import { useSpeechIO } from '../../store/speech/speechIO.ts'
 import { useSpeechToText } from '../../store/speech/speechToText.ts'
 import { useTranscription } from '../../store/speech/transcription.ts'
@@ -74,32 +76,41 @@ test('an engine that is still looked for is not called missing', async () => {
   ])
 })
 
-test('while a file is written down, the microphone records, and both can be cancelled', async () => {
+test('while a file is written down, the microphone records, and each is followed and cancelled where it began', async () => {
   await openChatWindow({ others: { downloads: { downloadOf: () => undefined } } })
   const ended: string[] = []
   const startRecording = vi.fn()
   pretend(useSpeechIO(), {
     transcriptionAvailable: true,
     readyTranscriptionForInput: async () => ({ downloadPrompted: false }),
-    transcribe: async (audio, { signal } = {}) => {
+    transcribe: async (audio, { signal, onProgress } = {}) => {
+      const name = await audio.text()
+      if (name === 'file') onProgress?.(0.4)
       await new Promise((resolve) => signal!.addEventListener('abort', resolve))
-      ended.push(await audio.text())
+      ended.push(name)
       throw signal!.reason
     },
   })
-  pretend(useAudioRecorder(), { startRecording })
-  const transcription = useTranscription()
-  const file = transcription.writeDown(new Blob(['file']))
-  const view = mount(MicrophoneButton, { global: { plugins: [getActivePinia()!] } })
-  expect(view.get('button').attributes('aria-label')).toBe('Speak your prompt')
-  await view.get('button').trigger('click')
+  const recorder = useAudioRecorder()
+  pretend(recorder, { startRecording })
+  const file = transcribeDirect(new Blob(['file']), 'Talk.wav', useConversations().activeKey)
+  const microphone = mount(MicrophoneButton, { global: { plugins: [getActivePinia()!] } })
+  expect(microphone.get('button').attributes('aria-label')).toBe('Speak your prompt')
+  await microphone.get('button').trigger('click')
   await vi.waitUntil(() => startRecording.mock.calls.length > 0)
-  const prompt = transcription.writeDown(new Blob(['prompt']))
-  for (const writing of [prompt, file]) {
-    transcription.cancel()
-    await writing
-  }
-  expect([ended, transcription.isUnderWay]).toEqual([['prompt', 'file'], false])
+  vi.setSystemTime(Date.now() + 1000)
+  onTestFinished(() => void vi.useRealTimers())
+  recorder.isTranscribing = true
+  const prompt = useTranscription().writeDown(new Blob(['prompt']))
+  const options = { props: { busy: true, disabled: false }, global: { plugins: [getActivePinia()!] } }
+  const surface = mount(RecordingSurface, options)
+  await vi.waitUntil(() => surface.text().includes('40%'))
+  await surface.get('button.upload').trigger('click')
+  await file
+  expect(ended).toEqual(['file'])
+  await microphone.get('button').trigger('click')
+  await prompt
+  expect(ended).toEqual(['file', 'prompt'])
 })
 
 test('a station that takes only sample prompts takes no recordings either', async () => {

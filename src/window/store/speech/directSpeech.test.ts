@@ -12,7 +12,7 @@ import { useErrors } from '../errors.ts'
 import { answerAloud, transcribeDirect } from './directSpeech.ts'
 import { useSpeechToText } from './speechToText.ts'
 import { useTextToSpeech } from './textToSpeech.ts'
-import { useTranscription } from './transcription.ts'
+import { useFileTranscription, useTranscription } from './transcription.ts'
 
 beforeEach(() => {
   for (const level of ['warn', 'error', 'debug'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -166,8 +166,9 @@ test('a recording whose transcription is cancelled waits until it is discarded; 
   const waits = []
   for (const whenDone of [undefined, forget]) {
     const writing = transcribeDirect(new Blob(['RIFF....WAVE']), 'Recording', key, whenDone)
-    await vi.waitUntil(() => transcription.isUnderWay)
-    transcription.cancel()
+    const underWay = whenDone ? transcription : useFileTranscription()
+    await vi.waitUntil(() => underWay.isUnderWay)
+    underWay.cancel()
     await writing
     waits.push(transcription.canRetry)
   }

@@ -19,7 +19,7 @@ import type { OpenChat } from '../chat/turns/openChat.ts'
 import { useErrors } from '../errors.ts'
 import { toast } from '../toast.ts'
 import { useSpeechIO } from './speechIO.ts'
-import { RETRY_MS, useTranscription } from './transcription.ts'
+import { RETRY_MS, useFileTranscription, useTranscription } from './transcription.ts'
 
 const ENGINE_LABELS = { qwen3: 'Qwen TTS', kokoro: 'Kokoro', external: 'External TTS' }
 
@@ -119,6 +119,7 @@ export async function transcribeDirect(
   const speech = useSpeechIO()
   const activities = useActivities()
   const transcription = useTranscription()
+  const underWay = forget ? transcription : useFileTranscription()
   const keepForRetry = () =>
     transcription.keepForRetry({
       write: () => transcribeDirect(audio, label, conversationKey, forget),
@@ -127,13 +128,13 @@ export async function transcribeDirect(
   const id = crypto.randomUUID()
   const activity = { id, category: 'tools', label: t('SPEECH_TRANSCRIBING_AUDIO') } as const
   const unfollow = watch(
-    () => transcription.done,
+    () => underWay.done,
     (done) => activities.update(id, { progress: done || undefined }),
   )
   try {
     await activities.track({ ...activity, scope: { kind: 'chat', conversationKey } }, async () => {
       await speech.readyTranscriptionForInput()
-      const text = await transcription.writeDown(audio)
+      const text = await underWay.writeDown(audio)
       // The user has cancelled it. A file he still has.
       if (text === undefined) return forget && keepForRetry()
       if (await appendTranscriptTurn(conversationKey, text, label)) forget?.()

@@ -13,8 +13,9 @@ interface Unwritten {
   forget(): void
 }
 
-export const useTranscription = defineStore('transcription', () => {
-  /** The newest last: a prompt can be spoken while a file is written down. */
+/** Those of one kind that run now. */
+function transcriptionsUnderWay() {
+  /** The newest last. */
   const underWay = shallowRef<{ done: number; end: AbortController }[]>([])
   const current = computed(() => underWay.value.at(-1))
 
@@ -34,6 +35,26 @@ export const useTranscription = defineStore('transcription', () => {
     }
   }
 
+  return {
+    writeDown,
+    isUnderWay: computed(() => current.value !== undefined),
+    /** From 0 to 1. */
+    done: computed(() => current.value?.done ?? 0),
+    label: computed(() => {
+      const done = current.value?.done
+      return done
+        ? `${t('SPEECH_TRANSCRIBING')} ${t('COM_PERCENT', { percent: Math.round(done * 100) })}`
+        : t('SPEECH_TRANSCRIBING')
+    }),
+    cancel: () => current.value?.end.abort(),
+  }
+}
+
+/** Of files. Whoever waits for one can speak meanwhile. */
+export const useFileTranscription = defineStore('fileTranscription', transcriptionsUnderWay)
+
+/** Of what the microphone has recorded. */
+export const useTranscription = defineStore('transcription', () => {
   /** What was said can't be said again, so it stays here until its text is there. */
   const unwritten = shallowRef<Unwritten[]>([])
 
@@ -49,20 +70,10 @@ export const useTranscription = defineStore('transcription', () => {
   }
 
   return {
-    writeDown,
+    ...transcriptionsUnderWay(),
     keepForRetry: (waiting: Unwritten) => void (unwritten.value = [...unwritten.value, waiting]),
     canRetry: computed(() => unwritten.value.length > 0),
     retry,
     discard,
-    isUnderWay: computed(() => current.value !== undefined),
-    /** From 0 to 1. */
-    done: computed(() => current.value?.done ?? 0),
-    label: computed(() => {
-      const done = current.value?.done
-      return done
-        ? `${t('SPEECH_TRANSCRIBING')} ${t('COM_PERCENT', { percent: Math.round(done * 100) })}`
-        : t('SPEECH_TRANSCRIBING')
-    }),
-    cancel: () => current.value?.end.abort(),
   }
 })
