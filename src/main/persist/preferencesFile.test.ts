@@ -1,7 +1,10 @@
-import { beforeEach, expect, test } from 'vitest'
+import { readFileSync } from 'node:fs'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { testDeps } from './kit/testDeps.ts'
 import { useTestUserData } from './kit/testUserData.ts'
 import { createPreferencesFile } from './preferencesFile.ts'
+
+vi.mock(import('node:fs'), { spy: true })
 
 const data = useTestUserData()
 const warnings: string[] = []
@@ -48,13 +51,30 @@ test.each(['{not json', { sections: { theme: 'dark' } }])(
   'an unusable file reads as no sections and is set aside: %j',
   async (content) => {
     await data.put('preferences.json', content)
-    expect(await files.readAllPreferences()).toEqual({ sections: {}, unread: true })
+    expect(await files.readAllPreferences()).toEqual({ sections: {}, unread: 'damaged' })
     expect(warnings.at(-1)).toBe('preferences file failed schema; treated as empty')
     await files.writePreferenceSection('theme', 'light')
     expect(await files.readAllPreferences()).toEqual({ sections: { theme: 'light' } })
     expect(await data.names()).toEqual(['preferences.json', 'preferences.json.unreadable-TIME'])
   },
 )
+
+test('what the disk refuses is told once, and comes when the disk gives it', async () => {
+  await data.put('preferences.json', { schemaVersion: 1, sections: { theme: 'dark' } })
+  const told: unknown[] = []
+  files = createPreferencesFile(testDeps({ logger, tellUser: (failure) => void told.push(failure) }))
+  const refuse = () => {
+    throw Object.assign(new Error('The drive is away'), { code: 'EIO', errno: -5 })
+  }
+  vi.mocked(readFileSync).mockImplementationOnce(refuse).mockImplementationOnce(refuse)
+  const answers = [1, 2, 3].map(() => files.readAllPreferences())
+  expect(await Promise.all(answers)).toEqual([
+    { sections: {}, unread: 'refused' },
+    { sections: {}, unread: 'refused' },
+    { sections: { theme: 'dark' } },
+  ])
+  expect(told).toHaveLength(1)
+})
 
 test.each(['../escape', 'a b', '', 'x'.repeat(101)])('the section name "%s" is refused', async (name) => {
   await expect(files.writePreferenceSection(name, 1)).rejects.toThrow(`invalid preference section: ${name}`)

@@ -20,8 +20,8 @@ type PreferencesFile = z.infer<typeof PreferencesFileSchema>
 
 interface AllPreferences {
   sections: Record<string, unknown>
-  /** The file can't be read now, and may be by the next write. The user has been told. */
-  unread?: true
+  /** Why there are none, which the user has been told. What the disk refuses now, it may give by the next write. */
+  unread?: 'damaged' | 'refused'
 }
 
 export function createPreferencesFile(deps: StoreDeps) {
@@ -38,11 +38,18 @@ export function createPreferencesFile(deps: StoreDeps) {
     keepsUnwritten: true,
   })
 
+  /** Whoever waits for the file asks for it again and again. */
+  let isTold = false
+
   async function readAllPreferences(): Promise<AllPreferences> {
     const found = await preferences.read()
+    const wasTold = isTold
+    isTold = found.status === 'unreadable'
     if (found.status !== 'unreadable') return { sections: Object.fromEntries(sectionsOf(found)) }
-    side.tellUser({ code: 'preferences/unreadable', values: { path: keepUnreadable(side.placeToRead()) } })
-    return { sections: {}, unread: true }
+    if (!wasTold) {
+      side.tellUser({ code: 'preferences/unreadable', values: { path: keepUnreadable(side.placeToRead()) } })
+    }
+    return { sections: {}, unread: found.refusal ? 'refused' : 'damaged' }
   }
 
   async function readPreferenceSection(section: string): Promise<unknown> {

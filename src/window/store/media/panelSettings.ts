@@ -97,6 +97,7 @@ export function setUpPanelSettings() {
     legacyKey: LEGACY_KEY,
     legacySlim: true,
     toFile: withoutPixels,
+    readLate: loadSettingsForActivePreset,
   })
 
   /* Standard settings */

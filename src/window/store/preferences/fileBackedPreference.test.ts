@@ -165,6 +165,25 @@ test('after a failed read the first change goes over what the file has, not in i
   expect(codes()).toEqual(['voice-settings/read-failed silent'])
 })
 
+test('a change while the disk refuses the file waits for what the file has', async () => {
+  sections = { speech: { perPreset: { Assistant: { model: 'mine', device: 'gpu' }, Painter: { model: 'other' } } } }
+  host.answer({ 'preferences:read': () => ({ success: true, sections: {}, unread: 'refused' }) })
+  const perPreset = ref<Record<string, object>>({})
+  const readLate = vi.fn<() => void>()
+  const { binding } = bind({ refs: { perPreset }, readLate })
+  await binding.init()
+  perPreset.value.Assistant = { device: 'cpu' }
+  await pause()
+  await binding.save()
+  expect(writes()).toEqual([])
+
+  host.answer({ 'preferences:read': () => ({ success: true, sections: structuredClone(sections) }) })
+  await vi.advanceTimersByTimeAsync(3000)
+  const joined = { Assistant: { model: 'mine', device: 'cpu' }, Painter: { model: 'other' } }
+  expect({ shown: perPreset.value, sections }).toEqual({ shown: joined, sections: { speech: { perPreset: joined } } })
+  expect(readLate).toHaveBeenCalledOnce()
+})
+
 test('after a failed read a new entry of a list joins those that the file has', async () => {
   const entries = (...names: string[]) => names.map((name) => ({ name }))
   sections = { speech: { saved: entries('Ann', 'Bob') } }

@@ -15,12 +15,14 @@ import { reportPersistFailure } from './forwardPersist.ts'
 import { captureLegacyFields } from './legacyFields.ts'
 
 const WRITE_DELAY_MS = 300
+/** For a file that the disk doesn't give. */
+const READ_AGAIN_MS = 2000
 
 type Section = Record<string, unknown>
 
 /** The file's owner. Its `migrate` writes only a section that the file doesn't have. */
 export interface FileBackedPreferencesApi {
-  read(): Promise<IpcOkWith<{ sections: Section; unread?: true }>>
+  read(): Promise<IpcOkWith<{ sections: Section; unread?: 'damaged' | 'refused' }>>
   migrate(section: string, payload: unknown): Promise<IpcMutationResult>
   write(section: string, value: unknown): Promise<IpcMutationResult>
 }
@@ -42,6 +44,8 @@ export interface FileBackedPreferenceOptions {
   /** What tells the entries of a list apart, for fields that are lists of what the user has made. */
   entryName?: (entry: unknown) => string
   api?: FileBackedPreferencesApi
+  /** The file could only be read after the store had begun with its defaults. */
+  readLate?: () => void
   /** First part of every error code, and the store's name in log lines. */
   errorScope?: string
 }
@@ -78,8 +82,9 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   let textInFlight: string | undefined
   /** After a failed read: the fields as they were then, which tells what the user has changed since. */
   let unreadFields: Map<string, unknown> | undefined
-  /** The main process has told the user that the file can't be read. */
-  let isTold = false
+  /** Why the main process can't read the file, which it has told the user. */
+  let unread: 'damaged' | 'refused' | undefined
+  let nextRead: ReturnType<typeof setTimeout> | undefined
 
   /** Tells one state of some fields from another. */
   const toText = (fields: Section) => (areReplaced ? Object.values(fields).map(nameOf).join() : JSON.stringify(fields))
@@ -97,8 +102,8 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     try {
       const answer = await read()
       if (!answer.success) return undefined
-      isTold = answer.unread === true
-      return isTold ? undefined : answer.sections
+      unread = answer.unread
+      return unread ? undefined : answer.sections
     } catch {
       return undefined
     }
@@ -126,7 +131,9 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     }
     if (!isRecord(stored) || !isRecord(before) || !isRecord(current)) return current
     const changed = Object.entries(current).filter(([name, value]) => !isSame(before[name], value))
-    return { ...stored, ...Object.fromEntries(changed) }
+    // An entry that is new here may be one that the file has, with all that was chosen for it before.
+    const merged = changed.map(([name, value]) => [name, merge(stored[name], before[name] ?? {}, value)])
+    return { ...stored, ...Object.fromEntries(merged) }
   }
 
   /** Answers the section that the file has now. */
@@ -175,7 +182,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     const hasGaps = sections ? await adopt(sections) : false
     if (!sections) {
       const message = `the ${scope} file store did not answer; defaults apply this session`
-      if (!isTold) report(new Error('preferences read failed'), 'read-failed', message)
+      if (!unread) report(new Error('preferences read failed'), 'read-failed', message)
       unreadFields = new Map(
         Object.entries(refs).map(([key, { value }]) => [key, areReplaced ? value : cloneForIpc(value)]),
       )
@@ -204,6 +211,12 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
     try {
       if (toText(takeSnapshot()) === (textInFlight ?? storedText)) return
       if (unreadFields) await readBeforeFirstWrite()
+      if (unreadFields && unread === 'refused') {
+        // A write would wait for the disk as well, and then put the defaults over what the file holds.
+        clearTimeout(nextRead)
+        nextRead = setTimeout(scheduleWrite, READ_AGAIN_MS)
+        return
+      }
       const snapshot = takeSnapshot()
       textInFlight = toText(snapshot)
       demandSuccess(await api.write(name, snapshot), 'the write was refused')
@@ -220,7 +233,10 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   /** A read that failed once must not cost what the file holds: only what the user has changed since goes over it. */
   async function readBeforeFirstWrite() {
     const sections = await readSections()
-    if (sections) await adopt(sections)
+    if (sections) {
+      await adopt(sections)
+      options.readLate?.()
+    }
     // What `adopt` compares with has the change in it, which isn't written yet and may fail to be.
     storedText = ''
   }
@@ -241,6 +257,7 @@ export function makeFileBackedPreference(options: FileBackedPreferenceOptions): 
   function dispose() {
     stopWatching()
     clearTimeout(timer)
+    clearTimeout(nextRead)
     window.removeEventListener('beforeunload', writeNow)
   }
 

@@ -48,6 +48,7 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
     refs: { settingsPerPreset },
     legacyKey: STORAGE_KEY,
     legacySlim: true,
+    readLate: loadSettingsForActivePreset,
   })
   /** The one map of an older version, for presets that have none yet. */
   const legacyToolEnablement = shallowRef<ToolEnablement>()
