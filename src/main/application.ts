@@ -85,7 +85,10 @@ export async function startApplication(
     { name: 'channels', run: sayGoodbye },
     { name: 'task runs', run: userData.agentTasks.settleTaskRunsOnQuit },
     { name: 'agent mode', run: subsystems.agents.endAll },
-    { name: 'running work', run: () => work.endWork('The application ends', WORK_ENDS_MS) },
+    {
+      name: 'running work',
+      run: () => work.endWork('The application ends', { limitMs: WORK_ENDS_MS, isApplicationEnding: true }),
+    },
     { name: 'MCP servers', run: subsystems.mcp.stopAllMcpServers },
     { name: 'web browser', run: subsystems.webBrowser.destroy },
     { name: 'auto notifications', run: subsystems.agents.stopAutoNotifications },

@@ -53,4 +53,6 @@ export interface RunningTurn {
   turnId: string
   /** Fires when the user stops the turn. */
   signal: AbortSignal
+  /** It was not the user who has stopped it: the application ends. */
+  isCutOff?: boolean
 }

@@ -284,6 +284,19 @@ test('a stopped answer keeps what had arrived, and frees the server', async () =
   expect(models.chatInferenceStreamsActive()).toBe(0)
 })
 
+test('an answer that the end of the application cuts off is stored as one that broke off', async () => {
+  const { submitChatTurn, cancelConversationTurn, ended, saved } = start()
+  const request = turnRequest('!say Once upon\n!hang', localModel())
+  const { turnId } = await submitChatTurn(request)
+  await heard('upon')
+  cancelConversationTurn(request.conversationKey, true)
+  await ended(turnId)
+  expect(saved.at(-1)?.messages.at(-1)).toMatchObject({
+    parts: [{ type: 'step-start' }, { type: 'text', text: 'Once upon' }],
+    metadata: { failure: { coded: { code: 'answer/app-closed' } } },
+  })
+})
+
 test('a turn that is stopped while it waits says nothing, and the next one gets its place', async () => {
   const { submitChatTurn, cancelChatTurn, waitFor, ended, toldOf, saved, run } = start()
   const first = turnRequest('!say A\n!hang', localModel())

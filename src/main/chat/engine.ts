@@ -19,8 +19,7 @@ export interface ChatEngineDeps extends ChatTurnDeps {
   toolCallingAllowed(): boolean
 }
 
-interface OpenTurn {
-  turnId: string
+interface OpenTurn extends RunningTurn {
   abort: AbortController
   homeAgent: boolean
   title?: string
@@ -41,16 +40,18 @@ export function createChatEngine(deps: ChatEngineDeps) {
     const { conversationKey, messages, persist } = request
     // Nothing is awaited from here until the turn is registered, so a second one can't slip in.
     if (open.has(conversationKey)) throw new Error('A chat turn is already running for this conversation')
+    const abort = new AbortController()
     const turn: OpenTurn = {
       turnId: randomUUID(),
-      abort: new AbortController(),
+      abort,
+      signal: abort.signal,
       homeAgent: persist?.meta?.kind === 'homeAgent' || request.homeAgentDiagnostics === true,
       title: conversationName(messages),
     }
     const { turnId } = turn
     open.set(conversationKey, turn)
     events.beginChatTurnSnapshot(conversationKey, turnId, messages.at(-1)?.id)
-    void runChatTurn({ turnId, signal: turn.abort.signal }, request).finally(() => {
+    void runChatTurn(turn, request).finally(() => {
       open.delete(conversationKey)
       events.endChatTurn(conversationKey, turnId)
     })
@@ -68,9 +69,12 @@ export function createChatEngine(deps: ChatEngineDeps) {
     if (turn?.turnId === turnId) turn.abort.abort()
   }
 
-  /** Whatever turn it is: the conversation is being deleted. */
-  function cancelConversationTurn(conversationKey: string) {
-    open.get(conversationKey)?.abort.abort()
+  /** Whatever turn it is: the conversation is being deleted, or all work ends. */
+  function cancelConversationTurn(conversationKey: string, isApplicationEnding = false) {
+    const turn = open.get(conversationKey)
+    if (!turn) return
+    turn.isCutOff = isApplicationEnding
+    turn.abort.abort()
   }
 
   function resumeChatTurn(conversationKey: string): ChatTurnResume | null {

@@ -35,9 +35,10 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     }, KEPT_EVERY_MS)
     try {
       const sources = await answer(turn, request, promptStored, diagnose)
+      const { isCutOff } = turn
       clearInterval(keeping)
       await Promise.all([promptStored, kept])
-      await storeAnswer(turn, request, sources)
+      await storeAnswer(turn, request, sources, isCutOff)
     } catch (error) {
       log.error(`A chat turn could not be stored: ${extractMessage(error)}`, 'chat')
     } finally {
@@ -159,7 +160,7 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     { turnId }: RunningTurn,
     request: ChatTurnRequest,
     ragSource: string | null,
-    isStillWritten = false,
+    isUnfinished = false,
   ) {
     if (!request.persist) return
     const sent = events.getChatTurnChunks(request.conversationKey, turnId)
@@ -169,7 +170,7 @@ export function createTurnRunner(deps: ChatTurnDeps) {
     const broken = sent?.chunks.find((chunk) => chunk.type === 'error')
     const failure = broken
       ? { text: broken.errorText, ...(broken.coded && { coded: broken.coded }) }
-      : isStillWritten && { text: ENGLISH['answer/app-closed'], coded: { code: 'answer/app-closed' as const } }
+      : isUnfinished && { text: ENGLISH['answer/app-closed'], coded: { code: 'answer/app-closed' as const } }
     const metadata = { ...message.metadata, ...(ragSource && { ragSource }), ...(failure && { failure }) }
     await store(request, [...request.messages, { ...message, metadata }], true)
   }

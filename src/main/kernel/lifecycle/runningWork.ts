@@ -14,7 +14,7 @@ interface RunningWorkDeps {
   orchestrator: Pick<Orchestrator, 'during' | 'openArtifactRuns' | 'cancelAllArtifactRuns'>
   chat: {
     openChatTurns(): readonly { conversationKey: string }[]
-    cancelConversationTurn(conversationKey: string): void
+    cancelConversationTurn(conversationKey: string, isApplicationEnding: boolean): void
     activeMediaAgentRunKeys(): string[]
     cancelMediaAgentRun(runKey: string): void
   }
@@ -66,8 +66,10 @@ export function createRunningWork(deps: RunningWorkDeps) {
     },
 
     /** Cancels everything that outlives a page, and waits until its last results are handed to the stores. */
-    async endWork(reason: string, limitMs = 5000) {
-      for (const { conversationKey } of chat.openChatTurns()) chat.cancelConversationTurn(conversationKey)
+    async endWork(reason: string, { limitMs = 5000, isApplicationEnding = false } = {}) {
+      for (const { conversationKey } of chat.openChatTurns()) {
+        chat.cancelConversationTurn(conversationKey, isApplicationEnding)
+      }
       cancelMediaRuns(reason)
       const giveUpAt = performance.now() + limitMs
       while (chat.openChatTurns().length + orchestrator.openArtifactRuns().length > 0) {
