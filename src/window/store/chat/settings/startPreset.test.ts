@@ -45,6 +45,18 @@ test('the preset that was chosen last stays, whatever an old question without an
   expect(opened.presets.activePresetName).toBe('First')
 })
 
+test('an agent that was on screen is there again, whatever the latest chat was about', async () => {
+  const meta = { presetName: 'Plain', variant: null, kind: 'main' as const }
+  const hello = { id: 'hello', role: 'user' as const, parts: [{ type: 'text' as const, text: 'Hello' }] }
+  const thread = { id: '1', meta, ragHashes: [], messages: [hello], updatedAt: 1 }
+  const opened = await openChatWindow({
+    presets: [...presets, chatPreset('Agent', { agentPreset: true })],
+    answers: { 'conversations:bootstrap': () => ({ status: 'ok', threads: [thread], lastMainKey: '1' }) },
+    before: () => localStorage.setItem('presets', JSON.stringify({ activePresetName: 'Agent' })),
+  })
+  expect(opened.presets.activePresetName).toBe('Agent')
+})
+
 test('it waits for a chat preset, and decides once', async () => {
   const { host, chat, presets: store } = await openChatWindow({ presets: presets.slice(3, 4) })
   expect(store.activePresetName).toBe(null)
