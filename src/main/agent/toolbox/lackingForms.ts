@@ -4,6 +4,8 @@
 export const SUBSTITUTE = String.raw`(?<![a-z\\])s(?<mark>[^\w\s])(?:\\.|(?!\k<mark>).)*\k<mark>`
 export const ADDRESS = String.raw`(?:\+?\d+|\$|\/(?:\\.|[^/\\])+\/)`
 
+const FOUND_BEFORE = 'what was found before (\\1) is supported in the new text only'
+
 /** In one argument; with what to say of it. */
 const LACKED: Record<string, [form: RegExp, reason: string][]> = {
   awk: [
@@ -25,6 +27,12 @@ const LACKED: Record<string, [form: RegExp, reason: string][]> = {
       's///2g and s///w are not supported here',
     ],
     [new RegExp(String.raw`^\s*${ADDRESS},\s*${ADDRESS}\s*c`, 'm'), 'c is supported for one line only: use d and i'],
+    [
+      /(?<![a-z\\])s(?<mark>[^\w\s])(?:\\.|(?!\k<mark>).)*?(?:\$\\\||\\\|\^)/s,
+      '^ and $ beside \\| are not supported here: use -E and |',
+    ],
+    [/(?<![a-z\\])s(?<mark>[^\w\s])(?:\\[^1-9]|(?!\k<mark>)[^\\])*\\[1-9]/s, FOUND_BEFORE],
+    [/^\/(?:\\[^1-9]|[^/\\])*\\[1-9]/, FOUND_BEFORE],
     [/^\$\s*a\\$/, '$a\\ is not supported here: use echo >> FILE'],
   ],
   sort: [[/^-(k|-key=)[\d.,]*[a-z]*g/i, '-k with g is not supported here: use n']],

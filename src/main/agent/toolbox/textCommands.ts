@@ -43,31 +43,65 @@ export const awk: Command = async (args, run) => {
   return run([...options, whole, ...args.slice(i + 1)])
 }
 
+/** Those that a backslash turns from a sign into an operator, or back; in brackets each is itself. */
+const SIGNS = String.raw`\[\^?\]?(?:\[:\w+:\]|[^\]])*\]|\\.|[+?|(){}]`
+/** What only an extended expression would take for more than itself: `*` at the beginning, `^` and `$` in the middle. */
+const LITERAL = String.raw`(?<=^\^?)\*|(?<!^|\\[(|])\^|\$(?!$|\\[)|])`
+const ofBasic = new RegExp(`${SIGNS}|${LITERAL}`, 'gms')
+const ofExtended = new RegExp(SIGNS, 'gs')
+const turned = (sign: string) => (sign.length === 1 ? `\\${sign}` : /^\\[+?|(){}]$/.test(sign) ? sign.slice(1) : sign)
+
 /** The emulator's `grep` takes the names of files for patterns: of `list[1].txt` it would find nothing. */
 const asOneName = (path: string) => path.replaceAll(/[*?[](?=[^/]*$)/g, '[$&]')
 
 export const grep: Command = async (args, run, context) => {
-  const words = args.flatMap((arg, i) => (arg.startsWith('-') || /^-\w*[ABCefm]$/.test(args[i - 1] ?? '') ? [] : i))
-  const places = words.slice(args.some((arg) => /^-\w*[ef]|^--(regexp|file)=/.test(arg)) ? 0 : 1)
-  const given = args.map((arg, i) => (places.includes(i) ? asOneName(arg) : arg.replaceAll(CLASSES, asClass)))
+  const end = args.includes('--') ? args.indexOf('--') : args.length
+  const isValue = (i: number) => /^-\w*[ABCefm]$/.test(args[i - 1] ?? '')
+  const words = args.flatMap((arg, i) => (i > end || !(arg.startsWith('-') || isValue(i)) ? i : []))
+  const options = args.filter((arg, i) => i < end && arg.startsWith('-') && !isValue(i))
+  const places = words.slice(options.some((arg) => /^-\w*[ef]|^--(regexp|file)=/.test(arg)) ? 0 : 1)
+  const isBasic = !options.some((arg) => /^-\w*[EFPf]|^-\w*e.|^--(extended|fixed|perl|regexp|file)/.test(arg))
+  const isPattern = (i: number) => (places.length < words.length ? i === words[0] : /^-\w*e$/.test(args[i - 1] ?? ''))
+  const isOnly = options.some((arg) => /^-[a-zA-Z]*o|^--only-matching$/.test(arg) && !/F/.test(arg))
+  const given = args.map((arg, i) => {
+    if (places.includes(i)) return asOneName(arg)
+    const pattern = arg.replaceAll(CLASSES, asClass)
+    // Of basic ones the emulator would miss most: `p\+`, and the first half of `3$\|7$`.
+    const extended = isBasic && isPattern(i) ? pattern.replaceAll(ofBasic, turned) : pattern
+    // With `-o`, whatever also fits nothing would end the search: `[0-9]*`.
+    return isOnly && isPattern(i) ? extended.replace(/^(\[[^\]]+\]|\\?[^\\])\*$/, '$1+') : extended
+  })
   const isWhole = given.some((arg) => /^-\w*w|^--word|\\b/.test(arg))
   if (isWhole && given.some((arg, i) => !places.includes(i) && /[^\0-\x7f]/.test(arg))) {
     return refuse('grep: whole words with other letters than a to z are not supported here')
   }
-  if (!args.some((arg) => /^-\w*[rR]|^--recursive$/.test(arg))) return run(given)
+  const translated = isBasic ? ['-E', ...given] : given
+  if (!args.some((arg) => /^-\w*[rR]|^--recursive$/.test(arg))) return run(translated)
   // Without a folder the emulator finds nothing, and never what is hidden, such as `.env`.
   const hidden: string[] = []
   for (const place of places.length > 0 ? places.map((i) => args[i]!) : ['.']) {
     const names = await context.fs.readdir(at(place, context)).catch(() => [])
     hidden.push(...names.filter((name) => /^\.(?!git$)/.test(name)).map((name) => posix.join(place, name)))
   }
-  return run([...given, ...(places.length > 0 ? [] : ['.']), ...hidden.map(asOneName)])
+  return run([...translated, ...(places.length > 0 ? [] : ['.']), ...hidden.map(asOneName)])
 }
 
 /** Text in the line of `a\`, `i\` or `c\`, which the emulator would write with the backslash. */
 const SED_TEXT = new RegExp(String.raw`^((?:${ADDRESS},?)*!?\s*[aic])\\(?=[^\s\\])`, 'gm')
 /** The emulator would end it at its first line already. */
 const SED_RANGE = /(\/(?:\\.|[^/\\])+\/),\s*(\/(?:\\.|[^/\\])+\/)/g
+/** After commands with texts of their own, which are left alone. */
+const SED_ADDRESS = new RegExp(
+  String.raw`${SUBSTITUTE}(?:\\.|(?!\k<mark>).)*\k<mark>|[aic][\\ ].*|\/(?:\\.|[^/\\])+\/`,
+  'g',
+)
+/** Also with `-E` the emulator takes them for basic ones, and an anchor only at the edge of a group. */
+const asAddress = (found: string, isExtended: boolean) =>
+  found.startsWith('/')
+    ? (isExtended ? found.replaceAll(ofExtended, turned) : found)
+        .replaceAll(/(?<=\\\|)\^/g, String.raw`\(^\)`)
+        .replaceAll(/\$(?=\\\|)/g, String.raw`\($\)`)
+    : found
 /** What comes before the new text, and this. */
 const SED_REPLACEMENT = new RegExp(String.raw`(${SUBSTITUTE})((?:\\.|(?!\k<mark>).)*)(?=\k<mark>)`, 'g')
 /** The emulator would make `C:Users` of `C:\\Users`. */
@@ -87,11 +121,15 @@ export const sed: Command = async (args, run, context) => {
   for (const file of suffix ? args.map((arg) => at(arg, context)) : []) {
     if (await context.fs.exists(file)) await context.fs.cp(file, file + suffix)
   }
+  const isExtended = args.some((arg) => /^-[insuz]*[Er]|^--regexp-extended$/.test(arg))
+  const first = args.findIndex((arg) => !arg.startsWith('-'))
+  const isScript = (i: number) =>
+    args.some((arg) => /^-\w*e$/.test(arg)) ? /^-\w*e$/.test(args[i - 1] ?? '') : i === first
   return run(
-    args.map((arg) =>
+    args.map((arg, i) =>
       /^(-i|--in-place=)/.test(arg)
         ? '-i'
-        : arg
+        : (isScript(i) ? arg.replaceAll(SED_ADDRESS, (found) => asAddress(found, isExtended)) : arg)
             .replaceAll(SED_TEXT, '$1 ')
             .replaceAll(CLASSES, asClass)
             .replaceAll(/\\x2([27])/g, (_all, code) => (code === '2' ? '"' : "'"))
