@@ -16,6 +16,7 @@ const LACKED: Record<string, [form: RegExp, reason: string][]> = {
       'the length of an array is not supported here: count in a loop',
     ],
   ],
+  expr: [[/\\\(/, 'groups are not supported here: use [[ =~ ]]']],
   printf: [[/(?<!\\)\\(?:x[89a-f][\da-f]|[23][0-7]{2})/i, 'bytes that are no text are not supported here']],
   sed: [
     [
@@ -33,6 +34,7 @@ const LACKED: Record<string, [form: RegExp, reason: string][]> = {
     ],
     [/(?<![a-z\\])s(?<mark>[^\w\s])(?:\\[^1-9]|(?!\k<mark>)[^\\])*\\[1-9]/s, FOUND_BEFORE],
     [/^\/(?:\\[^1-9]|[^/\\])*\\[1-9]/, FOUND_BEFORE],
+    [/[{;]\s*\/\/\s*!?\s*[a-z]/, '// within braces is not supported here: write the expression again'],
     [/^\$\s*a\\$/, '$a\\ is not supported here: use echo >> FILE'],
   ],
   sort: [[/^-(k|-key=)[\d.,]*[a-z]*g/i, '-k with g is not supported here: use n']],

@@ -85,6 +85,16 @@ const COMMANDS: Record<string, Command> = {
     return fromStart ? refuse('tail: -c +N is not supported here') : run(args)
   },
 
+  /** The emulator would take `\0` for the number. */
+  tr: (args, run) =>
+    run(
+      args.map((arg) =>
+        arg.replaceAll(/\\(?:([0-7]{1,3})|.)/gs, (pair, code?: string) =>
+          code === undefined ? pair : String.fromCharCode(parseInt(code, 8)),
+        ),
+      ),
+    ),
+
   date: withTimeOf,
   touch: withTimeOf,
 
