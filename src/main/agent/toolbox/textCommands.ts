@@ -125,15 +125,23 @@ export const sed: Command = async (args, run, context) => {
   const first = args.findIndex((arg) => !arg.startsWith('-'))
   const isScript = (i: number) =>
     args.some((arg) => /^-\w*e$/.test(arg)) ? /^-\w*e$/.test(args[i - 1] ?? '') : i === first
-  return run(
-    args.map((arg, i) =>
-      /^(-i|--in-place=)/.test(arg)
-        ? '-i'
-        : (isScript(i) ? arg.replaceAll(SED_ADDRESS, (found) => asAddress(found, isExtended)) : arg)
-            .replaceAll(SED_TEXT, '$1 ')
-            .replaceAll(CLASSES, asClass)
-            .replaceAll(/\\x2([27])/g, (_all, code) => (code === '2' ? '"' : "'"))
-            .replaceAll(SED_REPLACEMENT, keepBackslashes),
-    ),
-  )
+  // The emulator would leave out all files after one that is missing, such as the half of a name with blanks.
+  const isGiven = (i: number) => i >= first && !args[i]!.startsWith('-') && !isScript(i) && args[i - 1] !== '-f'
+  const exists = await Promise.all(args.map(async (arg, i) => !isGiven(i) || context.fs.exists(at(arg, context))))
+  const missing = args.filter((_, i) => !exists[i])
+  const isAnyLeft = args.some((_, i) => isGiven(i) && exists[i])
+  const translated = args.flatMap((arg, i) => {
+    if (isAnyLeft && !exists[i]) return []
+    return /^(-i|--in-place=)/.test(arg)
+      ? '-i'
+      : (isScript(i) ? arg.replaceAll(SED_ADDRESS, (found) => asAddress(found, isExtended)) : arg)
+          .replaceAll(SED_TEXT, '$1 ')
+          .replaceAll(CLASSES, asClass)
+          .replaceAll(/\\x2([27])/g, (_all, code) => (code === '2' ? '"' : "'"))
+          .replaceAll(SED_REPLACEMENT, keepBackslashes)
+  })
+  const result = await run(translated)
+  if (!isAnyLeft || missing.length === 0) return result
+  const refusals = missing.map((name) => `sed: can't read ${name}: No such file or directory\n`).join('')
+  return { ...result, stderr: refusals + result.stderr, exitCode: result.exitCode || 2 }
 }
