@@ -6,17 +6,19 @@
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { transformWithOxc } from 'vite'
 import { BACKENDS, type Backend } from '../src/common/lib/backends.ts'
 
 const rewrittenByTheApplication = new Set(['settings.json', 'model_config.json', 'mcp.json'])
 /** Some folders below `backends/` aren't a backend's, but shared by several. */
 const backends: Partial<Record<string, Backend>> = BACKENDS
-/** The page for phones looks as the window does, and has to do without the internet. */
+/** The page for phones looks and reads as the window does, and has to do without the internet. */
 const sharedWithPhonePage = {
   'tokens.css': 'src/window/assets/tokens.css',
   'letters.woff2': 'node_modules/@fontsource-variable/sofia-sans/files/sofia-sans-latin-wght-normal.woff2',
   'letters-ext.woff2': 'node_modules/@fontsource-variable/sofia-sans/files/sofia-sans-latin-ext-wght-normal.woff2',
   'marked.js': 'node_modules/marked/lib/marked.esm.js',
+  'answerMarkdown.js': 'src/common/lib/answerMarkdown.ts',
 }
 const neverShipped = /(^|[/\\])(__pycache__|\.venv|tests|node_modules|[^/\\]*-dev\.json|[^/\\]*\.dev\.[^/\\]*)([/\\]|$)/
 /** With what Python has compiled of them, or the first start of each service would wait for that. */
@@ -43,9 +45,16 @@ export async function copyShippedResources(repository: string, target: string): 
   for (const [file, source] of shipped) {
     if (rewrittenByTheApplication.has(file) && existsSync(join(target, file))) continue
     await mkdir(dirname(join(target, file)), { recursive: true })
-    await cp(source, join(target, file))
+    if (source.endsWith('.ts')) await writeFile(join(target, file), await scriptOf(source))
+    else await cp(source, join(target, file))
   }
   await writeFile(listFile, [...shipped.keys()].join('\n') + '\n')
+}
+
+/** As a browser runs it, which finds packages only beside it. */
+async function scriptOf(source: string): Promise<string> {
+  const { code } = await transformWithOxc(await readFile(source, 'utf8'), source, { sourcemap: false })
+  return code.replace(/ from "(\w+)"/g, ' from "./$1.js"')
 }
 
 async function collect(folder: string, prefix: string, into: Map<string, string>): Promise<void> {

@@ -182,10 +182,11 @@ test('signs that are no markup stay, and bold words, links and cells end where t
 
 | a |
 | - |
-| x<br>y |`
+| x<br>y |
+| \`x|y\` |`
   await service.call('/channel/local-web/send/reply', { text })
   const cell = phone.page.locator('article td')
-  await cell.waitFor()
+  await cell.last().waitFor()
   const shown = await phone.page
     .locator('article p:not(.dots)')
     .or(cell)
@@ -194,5 +195,6 @@ test('signs that are no markup stay, and bold words, links and cells end where t
     'Take 1~2, 2~3 times: 3*4=12, 5*6=30, react@18.2.0',
     '<strong>价格：</strong>100元，见<a href="https://a.b/c">https://a.b/c</a>。谢谢',
     'x<br>y',
+    '<code>x|y</code>',
   ])
 })

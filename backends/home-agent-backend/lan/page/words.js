@@ -2,8 +2,9 @@
  * Draws what the application writes: Markdown, in which control characters mark thoughts and emphasis. Nothing in it becomes
  * markup of its own, and a sign at the start of a line becomes an icon.
  */
-import { Marked, Tokenizer } from './marked.js'
+import { AnswerTokenizer } from './answerMarkdown.js'
 import { t } from './language.js'
+import { Marked } from './marked.js'
 
 /** Label and body of a block of thoughts. A block that is still written may lack its end, and has no label. */
 const THOUGHTS = /\u0001([^\u0002]*)\u0002([^\u0003]*)\u0003?/
@@ -45,34 +46,9 @@ const SIGN = new RegExp(`^\\s*(${Object.keys(SIGNS).join('|')})\\uFE0F?\\s*`, 'u
 const escape = (text) =>
   text.replace(/[&<>"']/g, (letter) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' })[letter])
 
-/** Letters and marks of languages that write no blanks between words. */
-const UNSPACED =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}\u3000-\u303F\uFF00-\uFFEF“”‘’]/u
-const BOLD = /^\*\*([^\s*](?:[^*\n]*[^\s*])?)\*\*(?!\*)/
-const FULL_WIDTH_MARK = /[，。、；：！？（）《》「」『』【】“”]/
-
 const markdown = new Marked({
   gfm: true,
   breaks: true,
-  /** As the window reads Markdown: src/common/lib/answerMarkdown.ts says why. `false` leaves it to the standard. */
-  tokenizer: {
-    emStrong(source, masked, before = '') {
-      const [raw, text] = BOLD.exec(source) ?? []
-      if (raw && UNSPACED.test(before + text[0] + text.at(-1) + source.charAt(raw.length))) {
-        return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) }
-      }
-      const found = Tokenizer.prototype.emStrong.call(this, source, masked, before)
-      const inside = found?.type === 'em' ? /[\w*)][\w*(]/ : /\d\d/
-      return found && inside.test(before + source.charAt(found.raw.length)) ? undefined : found
-    },
-    del: (source) => (source.startsWith('~~') ? false : undefined),
-    url(source) {
-      const found = Tokenizer.prototype.url.call(this, source)
-      if (found?.href.startsWith('mailto:') && /\d$/.test(found.raw)) return undefined
-      const end = found?.raw.search(FULL_WIDTH_MARK) ?? -1
-      return end < 0 ? found : Tokenizer.prototype.url.call(this, source.slice(0, end))
-    },
-  },
   renderer: {
     // A table's cell has no other way to begin a line.
     html: ({ text }) => (/^<br *\/?>$/i.test(text) ? '<br>' : escape(text)),
@@ -156,7 +132,8 @@ function blocksOf(text) {
 
 function paragraphsOf(text) {
   const withLists = text.replace(CODE_OR_DOT, (found, item, end) => (item === undefined ? found : `- ${item}${end ? '\n\n' : ''}`))
-  const tokens = markdown.lexer(withLists.trim()).filter(({ type }) => type !== 'space')
+  const options = { ...markdown.defaults, tokenizer: new AnswerTokenizer() }
+  const tokens = markdown.lexer(withLists.trim(), options).filter(({ type }) => type !== 'space')
   return tokens.map((token) => ({ source: token.raw, token }))
 }
 
