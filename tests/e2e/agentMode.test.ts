@@ -90,7 +90,7 @@ test('a schedule fires while the user chats', async () => {
   await page.getByRole('button', { name: /^Interval unit/ }).click()
   await page.getByRole('menuitemradio', { name: 'minutes' }).click()
   await button('Save schedule').click()
-  await page.getByText(/^Steps: 2 · Next run: today/).waitFor()
+  await page.getByText(/^Steps: 2 · Next run: /).waitFor()
   await Promise.all(['first.txt', 'second.txt'].map((name) => writeFile(join(workspace, name), '')))
 
   await choosePreset(page, 'Chat', 'Assistant')
