@@ -451,8 +451,7 @@ test('an unseen page reads the web and gives nothing away', async () => {
   expect(page.isClosed).toBe(true)
 })
 
-/** The first is the browser itself. */
-/** Its helpers have a type. Numbers begin anew at some time, so they tell nothing of who came first. */
+/** The browser's helpers have a type. Numbers begin anew at some time, so they tell nothing of who came first. */
 function browserProcesses(profileFolder: string, { isMain = false } = {}): number[] {
   return execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' })
     .split('\n')

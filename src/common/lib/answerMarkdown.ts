@@ -1,7 +1,7 @@
 /**
  * Reads Markdown as models write it, for the eye and for the ear. Signs that the standard would take out of a sentence, and
  * that are no markup there, stay: "1~2 tablets" may not become 12. And what the standard wants beside emphasis and addresses,
- * blanks, isn't written in all languages.
+ * blanks, isn't written in all languages. The page for phones loads this file too, with `marked` and nothing else beside it.
  */
 import { Tokenizer } from 'marked'
 
