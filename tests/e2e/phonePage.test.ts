@@ -49,6 +49,21 @@ test('what nobody heard arrives once, also when the phone has ended the page mea
   expect([await page.locator('article.mine').count(), await collect()]).toEqual([1, []])
 })
 
+test('what was said while the computer was away arrives in the order in which it was said', async () => {
+  const { page } = phone
+  await page.route('**/messages', (route) => route.abort())
+  await page.locator('#files').setInputFiles(join(import.meta.dirname, '../../modes/base/demo/house.jpg'))
+  const said = ['What house is this?', 'Who lives there?', 'Since when?', 'And before?', 'Why?']
+  for (const text of said) await phone.say(text)
+  await expect.poll(() => page.getByText('Not sent').count()).toBe(said.length)
+  await page.unroute('**/messages')
+  await page.getByRole('button', { name: 'Send again' }).last().click()
+  const heard: string[] = []
+  const listen = async () => heard.push(...((await collect()) as { text: string }[]).map(({ text }) => text))
+  await expect.poll(listen).toBe(said.length)
+  expect(heard).toEqual(said)
+})
+
 test('an answer that is half written when the phone ends the page still goes to who has asked', async () => {
   const { page } = phone
   const buttons = [[{ text: 'Answer', callbackData: 'answer' }]]

@@ -11,6 +11,8 @@ const KEPT = 'unsent'
 const PATIENCE = 120_000
 const PAUSE = 3000
 const LONGEST_PAUSE = 60_000
+/** What is slow on its way keeps the next one waiting for so long. */
+const LONGEST_LEAD = 20_000
 /** For what the phone itself doesn't hand out, such as a file in a cloud. */
 const UNREADABLE = 422
 
@@ -21,6 +23,8 @@ const phone = (localStorage.phone ??= newKey())
 export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
   /** By key; those that have arrived stay, to be recognised when they come back from the computer. */
   const said = new Map()
+  /** A question may be about the picture before it. Settles with whether that was heard: else both wait. */
+  let line = Promise.resolve(true)
 
   /** `content` may still be read. Whatever `article` shows then tells how far it is. */
   function send(article, content, { key = newKey(), isKept = true } = {}) {
@@ -33,16 +37,16 @@ export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
     const one = said.get(key)
     one.attempt?.abort()
     const attempt = (one.attempt = new AbortController())
-    setTimeout(() => attempt.abort(), PATIENCE)
+    const isOver = () => one.isSent || one.attempt !== attempt
     one.article.classList.add('sending')
     one.article.querySelector('.alarm')?.remove()
-    const answer = await read(one)
-      .then(
-        (content) => post('/messages', { ...content, key, phone }, attempt.signal),
-        () => new Response(null, { status: UNREADABLE }),
-      )
-      .catch(() => undefined)
-    if (one.isSent || one.attempt !== attempt) return
+    // At once, to be kept: the page may end before its turn comes.
+    const content = read(one).catch(() => undefined)
+    const asked = line.then((mayGo) => mayGo && (isOver() || ask(key, content, attempt)))
+    const wasHeard = asked.then((answer) => Boolean(answer) || attempt.signal.aborted)
+    line = Promise.race([wasHeard, new Promise((resolve) => setTimeout(resolve, LONGEST_LEAD, true))])
+    const answer = await asked
+    if (isOver()) return
     if (answer?.ok) return settle(key)
     if (answer?.status === 401) onSignedOut()
     if (!answer) {
@@ -53,9 +57,17 @@ export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
     const refusal = { 413: t('Too large to send'), [UNREADABLE]: t('That file could not be read') }[answer?.status]
     one.isRefused = refusal !== undefined
     if (refusal) onDecided(one.article)
-    const again = element('button', { className: 'link', type: 'button', onclick: () => void deliver(key) }, t('Send again'))
+    const again = element('button', { className: 'link', type: 'button', onclick: sendAgain }, t('Send again'))
     const told = refusal ? [refusal] : [t('Not sent'), again]
     one.article.append(element('p', { className: 'alarm' }, icon('circle-x'), ...told))
+  }
+
+  /** Nothing when the computer doesn't answer. */
+  async function ask(key, content, attempt) {
+    const message = await content
+    if (!message) return new Response(null, { status: UNREADABLE })
+    setTimeout(() => attempt.abort(), PATIENCE)
+    return post('/messages', { ...message, key, phone }, attempt.signal).catch(() => undefined)
   }
 
   async function read(one) {
@@ -77,6 +89,12 @@ export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
 
   const waiting = () => [...said].filter(([, { isSent, isRefused }]) => !isSent && !isRefused)
 
+  /** What waits for an answer may have been sent into a connection that was dead. */
+  function sendAgain() {
+    line = Promise.resolve(true)
+    for (const [key] of waiting()) void deliver(key)
+  }
+
   function keep() {
     const kept = waiting().flatMap(([key, { ready, isKept }]) => (ready && isKept ? [[key, ready]] : []))
     try {
@@ -94,8 +112,7 @@ export function createOutbox({ onSignedOut, onDecided, onUnheard }) {
       settle(key)
       return true
     },
-    /** What waits for an answer may have been sent into a connection that was dead. */
-    sendAgain: () => waiting().forEach(([key]) => void deliver(key)),
+    sendAgain,
     /** Somebody has changed their mind. */
     forget(key) {
       const one = said.get(key)
