@@ -6,6 +6,7 @@ const machine: ChatSettingsAvailability = {
   presetPreferredModels: { llamaCPP: 'big', karvex: 'only-gguf' },
   cloudEnabled: false,
   runningBackends: [],
+  installedBackends: [],
   devices: (backend) =>
     backend === 'llamaCPP' ? [{ id: 'CPU' }, { id: 'GPU.0', uuid: 'u1' }, { id: 'GPU.1', uuid: 'u2' }] : [],
   models: [
@@ -21,6 +22,7 @@ test.each<[string, SavedChatSettings, Partial<ChatSettingsAvailability>, object]
   ['nothing was stored', {}, {}, usual],
   ['the cloud is off', { backend: 'cloud' }, {}, usual],
   ['another backend runs', { backend: 'cloud' }, { runningBackends: ['karvex'] }, { backend: 'karvex' }],
+  ['another one is installed, and none runs yet', {}, { installedBackends: ['karvex'] }, { backend: 'karvex' }],
   ['the cloud is on', { backend: 'cloud' }, { cloudEnabled: true }, { backend: 'cloud' }],
   [
     'the preset has a single backend',

@@ -18,6 +18,7 @@ export interface ChatSettingsAvailability {
   presetPreferredModels?: Partial<Record<LlmBackend, string>>
   cloudEnabled: boolean
   runningBackends: readonly LlmBackend[]
+  installedBackends: readonly LlmBackend[]
   devices(backend: LlmBackend): readonly { id: string; uuid?: string | null }[]
   models: readonly { name: string; type: string }[]
 }
@@ -44,10 +45,14 @@ export function repairChatSettings(
 }
 
 function repairBackend(saved: LlmBackend | undefined, available: ChatSettingsAvailability): LlmBackend | undefined {
-  const { presetBackends, cloudEnabled, runningBackends } = available
+  const { presetBackends, cloudEnabled, runningBackends, installedBackends } = available
   // Presets rarely list the cloud; while it is switched on it can serve any of them.
   if (saved && (presetBackends.includes(saved) || (saved === 'cloud' && cloudEnabled))) return saved
-  return presetBackends.find((backend) => runningBackends.includes(backend)) ?? presetBackends[0]
+  return (
+    presetBackends.find((backend) => runningBackends.includes(backend)) ??
+    presetBackends.find((backend) => installedBackends.includes(backend)) ??
+    presetBackends[0]
+  )
 }
 
 function repairDevice(

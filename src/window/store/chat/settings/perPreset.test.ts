@@ -144,6 +144,22 @@ test.each<[string, SettingsBag, object]>([
   expect(chat.$state).toMatchObject(live)
 })
 
+test('the engine that was just installed answers at once, and from the next start on also before it runs', async () => {
+  const options = {
+    presets: [chatPreset('Assistant', { backends: ['llamaCPP', 'karvex'] })],
+    services: [
+      service('llamacpp-backend', { isSetUp: false, status: 'notInstalled' }),
+      service('karvex-backend', { isSetUp: false, status: 'installing' }),
+    ],
+  }
+  const { chat, host } = await open({}, options)
+  const installed = service('karvex-backend', { status: 'notYetStarted' })
+  host.emit({ type: 'service', info: installed })
+  await nextTick()
+  const next = await open({}, { ...options, services: [options.services[0]!, installed] })
+  expect([chat.backend, next.chat.backend]).toEqual(['karvex', 'karvex'])
+})
+
 test('a device is found again after its backend has numbered the devices anew', async () => {
   const devices = [
     { id: 'GPU.0', name: 'One', uuid: 'u1', selected: true },

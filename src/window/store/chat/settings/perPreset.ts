@@ -10,6 +10,7 @@ import {
   TOOL_ENABLEMENT_KEY,
   type ToolEnablement,
 } from '../../../../common/lib/chat/tools/toolEnablement.ts'
+import { llmBackendTypes } from '../../../../common/lib/models/choices.ts'
 import { getFirstVariantName } from '../../../../common/lib/presets/firstVariant.ts'
 import type { AgentSessionSettings } from '../../../../common/types/agent.ts'
 import type { ChatPreset } from '../../../../common/types/preset.ts'
@@ -173,6 +174,12 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
   watch(
     [() => world.models.length > 0, () => world.services.length > 0, () => world.isCloudOn, () => !world.cloudProvider],
     loadSettingsForActivePreset,
+  )
+
+  /** A question may come the moment after an engine was installed, when nothing else loads the settings. */
+  watch(
+    () => llmBackendTypes.filter((backend) => serviceOf(backend, world)?.isSetUp).join(),
+    () => serviceOf(settings.backend, world)?.isSetUp === false && loadSettingsForActivePreset(),
   )
 
   watch([() => inference.value.device?.id, () => inference.value.device?.uuid], ([id, uuid], [idBefore]) => {

@@ -76,6 +76,7 @@ export function settingsOfPreset(
       presetPreferredModels: preset.preferredModels,
       cloudEnabled: isPinned || world.isCloudOn,
       runningBackends: llmBackendTypes.filter((backend) => serviceOf(backend, world)?.status === 'running'),
+      installedBackends: llmBackendTypes.filter((backend) => serviceOf(backend, world)?.isSetUp),
       devices: (backend) => serviceOf(backend, world)?.devices ?? [],
       models: world.models,
     },
