@@ -64,14 +64,19 @@ export const useActivities = defineStore('activities', () => {
 
   /** The one to show for a conversation's turn; else a chat model that is being loaded again. */
   function chatActivity(conversationKey: string, excluded: ActivityCategory[] = []): Activity | null {
-    const candidates = activeItems.value.filter((activity) => !excluded.includes(activity.category))
-    const own = candidates.filter((activity) => belongsTo(activity, conversationKey))
+    const isReload = ({ scope, category }: Activity) => scope.kind === 'global' && category === 'backend'
     return (
-      // Nothing else goes on meanwhile, whatever began later.
-      own.find(({ codedLabel }) => codedLabel?.code === 'doing/wait-for-provider') ??
-      newest(own) ??
-      newest(candidates.filter(({ scope, category }) => scope.kind === 'global' && category === 'backend'))
+      ownActivity(conversationKey, excluded) ??
+      newest(activeItems.value.filter((activity) => isReload(activity) && !excluded.includes(activity.category)))
     )
+  }
+
+  function ownActivity(conversationKey: string, excluded: ActivityCategory[] = []): Activity | null {
+    const own = activeItems.value.filter(
+      (activity) => !excluded.includes(activity.category) && belongsTo(activity, conversationKey),
+    )
+    // Nothing else goes on meanwhile, whatever began later.
+    return own.find(({ codedLabel }) => codedLabel?.code === 'doing/wait-for-provider') ?? newest(own)
   }
 
   function belongsTo(activity: Activity, conversationKey: string): boolean {
@@ -87,7 +92,7 @@ export const useActivities = defineStore('activities', () => {
     return activeItems.value.find(({ id }) => id === parentId)
   }
 
-  return { activeItems, finishedItems, begin, update, end, track, endScope, chatActivity }
+  return { activeItems, finishedItems, begin, update, end, track, endScope, chatActivity, ownActivity }
 })
 
 /** The newest activity; of two that began together the later in the list. */

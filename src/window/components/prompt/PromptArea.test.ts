@@ -3,6 +3,7 @@ import { getActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { createCancellation } from '../../../common/lib/appErrors.ts'
+import { useActivities } from '../../store/activities.ts'
 import { localModels, openChatWindow, type ChatWindowOptions } from '../../store/chat/testing.ts'
 import { useOpenAiCompatibleChat } from '../../store/chat/turns/openAiCompatibleChat.ts'
 import { usePromptStore } from '../../store/prompt.ts'
@@ -99,6 +100,15 @@ test('a prompt leaves the field when its answer begins, and Send comes back when
   conversations.activeKey = key
   await flushPromises()
   expect([text(), controls(), engine.requests.length]).toEqual(['Half a thou', ['Send'], 1])
+})
+
+test('a chat model that is loaded again after a picture takes nobody the words, nor their Enter', async () => {
+  const { send, engine, text, field } = await open()
+  useActivities().begin({ category: 'backend', label: 'Reloading chat model…', scope: { kind: 'global' } })
+  await flushPromises()
+  const isClosed = field.element.readOnly
+  await send('And now?')
+  expect([isClosed, text(), engine.requests.length]).toEqual([false, '', 1])
 })
 
 test('what isn’t meant to be sent stays', async () => {

@@ -49,7 +49,8 @@ export function usePromptBar(onSend: () => void) {
   const isProcessing = computed(() =>
     promptBusy(mode.value, {
       agentSession: laterStores.agentMode?.processing || Boolean(lockingTask.value ?? stepsRun.value),
-      conversation: chat.processing || activities.chatActivity(conversations.activeKey) !== null,
+      // Not while the chat model comes back after a picture: that begins while somebody types, and a question waits for it.
+      conversation: chat.processing || activities.ownActivity(conversations.activeKey) !== null,
       panelRun: laterStores.imagePanel?.processing === true,
     }),
   )
