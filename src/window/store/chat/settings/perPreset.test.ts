@@ -153,11 +153,13 @@ test('the engine that was just installed answers at once, and from the next star
     ],
   }
   const { chat, host } = await open({}, options)
+  chat.maxTokens = 777
+  await nextTick()
   const installed = service('karvex-backend', { status: 'notYetStarted' })
   host.emit({ type: 'service', info: installed })
   await nextTick()
   const next = await open({}, { ...options, services: [options.services[0]!, installed] })
-  expect([chat.backend, next.chat.backend]).toEqual(['karvex', 'karvex'])
+  expect([chat.backend, chat.maxTokens, next.chat.backend]).toEqual(['karvex', 777, 'karvex'])
 })
 
 test('a device is found again after its backend has numbered the devices anew', async () => {

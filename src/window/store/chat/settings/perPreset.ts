@@ -159,11 +159,13 @@ export function setUpPresetSettings({ settings, activePreset, inference, world }
       session.save(sessionBag(), inference.value.embeddingBackend)
       return merge(key, withoutSessionOwnedKeys(currentBag()))
     }
-    const { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement, ...others } = currentBag()
+    const { backend, zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement, ...others } = currentBag()
+    // One that isn't installed only stands in for the first that will be.
+    const engine = serviceOf(settings.backend, world)?.isSetUp === false ? {} : { backend }
     // Before the product mode is chosen nobody knows how its presets start.
     const switches =
       productMode.productMode === null ? {} : { zmbxToolsEnabled, mcpToolsEnabled, builtinToolEnablement }
-    merge(key, { ...others, ...switches })
+    merge(key, { ...others, ...engine, ...switches })
   }
   watch([settings, () => useCloudMode().selectedProviderId], save, { deep: true })
 
