@@ -72,10 +72,10 @@ function note(folder: string, text: string | undefined) {
   } catch {}
 }
 
-/** The script has noted the browser's process, and takes the note away when that ends. */
+/** The script has noted the browser's process, and takes the note away when that ends. An empty one is no process 0. */
 function killNoted(folder: string) {
   try {
-    process.kill(Number(readFileSync(join(folder, 'process'), 'utf8')), 'SIGKILL')
+    process.kill(Number.parseInt(readFileSync(join(folder, 'process'), 'utf8')), 'SIGKILL')
   } catch {}
 }
 
