@@ -2,7 +2,7 @@
  * The thread's side of the sandbox: its file system, of which only the agent's folder is on the disk, and its shell.
  */
 import { readFile, realpath, stat } from 'node:fs/promises'
-import { dirname, join, posix } from 'node:path'
+import { dirname, join, posix, sep } from 'node:path'
 import type { IFileSystem } from 'just-bash'
 import { extractMessage } from '../../../common/lib/appErrors.ts'
 import { pathInside } from '../../kernel/files/folderPaths.ts'
@@ -64,6 +64,16 @@ export function createSandboxFiles(emulator: ShellEmulator, { workspaceDir, skil
     override async rm(path: string, options?: Parameters<IFileSystem['rm']>[1]) {
       const isEmpty = (await this.lstat(path)).isDirectory && (await this.readdir(path)).length === 0
       await super.rm(path, isEmpty ? { ...options, recursive: true } : options)
+    }
+
+    /** Of a path that it reads from the disk, the emulator keeps the backslashes of Windows, and finds nothing there. */
+    override async realpath(path: string) {
+      return (await super.realpath(path)).replaceAll(sep, '/')
+    }
+
+    /** As `realpath`. */
+    override async readlink(path: string) {
+      return (await super.readlink(path)).replaceAll(sep, '/')
     }
 
     /**
