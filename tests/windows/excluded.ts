@@ -13,6 +13,7 @@ export const excluded: Record<string, Excluded> = {
     tests: [
       'Linux packages ',
       'many elevated commands need one prompt',
+      'chmod 600 notes.txt',
       'a read-only tree becomes removable',
       'a read-only installation is copied to the user once',
       'a key is kept encrypted, without the blanks',
@@ -57,6 +58,7 @@ export const excluded: Record<string, Excluded> = {
       'one file that may not go keeps all of them back',
       'links that lead back to where they lie',
       'ln -s "$PWD/notes.txt"',
+      'ln -s notes.txt link',
       'a folder is refused in words for its owner',
       'a turn that an answer started reports under it',
     ],
