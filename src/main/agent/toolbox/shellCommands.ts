@@ -1,5 +1,6 @@
 /** Commands of the emulated shell that do something else than their models, or lack what everybody uses. */
 import { isUtf8 } from 'node:buffer'
+import { randomUUID } from 'node:crypto'
 import { posix } from 'node:path'
 import type { ExecResult, ResolvedCommandContext } from 'just-bash'
 import { at, refuse, type Command, type Run } from './emulatedCommand.ts'
@@ -75,6 +76,22 @@ const COMMANDS: Record<string, Command> = {
         return refuse("xargs: quotation marks are not supported here: use -d '\\n'")
     }
     return run([...own, ...args.slice(end)])
+  },
+
+  /** It expects the order of numbers, and the emulator's `sort` gives that of a dictionary: what both have would be missed. */
+  async comm(args, run, context) {
+    const { fs, stdin } = context
+    const copies = `/tmp/${randomUUID()}`
+    await fs.mkdir(copies)
+    const ordered = args.map(async (arg, i) => {
+      if (/^-./.test(arg)) return arg
+      const isInput = arg === '-'
+      if (!isInput && !(await fs.exists(at(arg, context)))) return arg
+      const text = isInput ? Buffer.from(String(stdin), 'latin1').toString() : await fs.readFile(at(arg, context))
+      await fs.writeFile(`${copies}/${i}`, text.replace(/\n$/, '').split('\n').sort().join('\n'))
+      return `${copies}/${i}`
+    })
+    return run(await Promise.all(ordered)).finally(() => fs.rm(copies, { recursive: true }))
   },
 
   /** The emulator would take `-c +4` for the last four bytes. */

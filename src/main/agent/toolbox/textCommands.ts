@@ -75,15 +75,26 @@ export const grep: Command = async (args, run, context) => {
   if (isWhole && given.some((arg, i) => !places.includes(i) && /[^\0-\x7f]/.test(arg))) {
     return refuse('grep: whole words with other letters than a to z are not supported here')
   }
-  const translated = isBasic ? ['-E', ...given] : given
-  if (!args.some((arg) => /^-\w*[rR]|^--recursive$/.test(arg))) return run(translated)
-  // Without a folder the emulator finds nothing, and never what is hidden, such as `.env`.
-  const hidden: string[] = []
-  for (const place of places.length > 0 ? places.map((i) => args[i]!) : ['.']) {
-    const names = await context.fs.readdir(at(place, context)).catch(() => [])
-    hidden.push(...names.filter((name) => /^\.(?!git$)/.test(name)).map((name) => posix.join(place, name)))
+  const searched = run([...(isBasic ? ['-E', ...given] : given), ...(await alsoSearched())])
+  if (!args.some((arg) => /^-\w*o|^--only-matching$/.test(arg))) return searched
+  // Where `[0-9]*` fits no letter at the end of a line, the emulator fails, and says of a file that there is none.
+  const result = await searched.catch((error) => {
+    if (!String(error).includes('out of bounds')) throw error
+  })
+  const found = await Promise.all(places.map((i) => context.fs.exists(at(args[i]!, context))))
+  if (result && (found.includes(false) || !result.stderr.includes('No such file'))) return result
+  return refuse('grep: -o with what may fit no letter is not supported here: use -E, and + in place of *')
+
+  /** Without a folder the emulator finds nothing, and never what is hidden, such as `.env`. */
+  async function alsoSearched(): Promise<string[]> {
+    if (!args.some((arg) => /^-\w*[rR]|^--recursive$/.test(arg))) return []
+    const hidden: string[] = []
+    for (const place of places.length > 0 ? places.map((i) => args[i]!) : ['.']) {
+      const names = await context.fs.readdir(at(place, context)).catch(() => [])
+      hidden.push(...names.filter((name) => /^\.(?!git$)/.test(name)).map((name) => posix.join(place, name)))
+    }
+    return [...(places.length > 0 ? [] : ['.']), ...hidden.map(asOneName)]
   }
-  return run([...translated, ...(places.length > 0 ? [] : ['.']), ...hidden.map(asOneName)])
 }
 
 /** Text in the line of `a\`, `i\` or `c\`, which the emulator would write with the backslash. */
