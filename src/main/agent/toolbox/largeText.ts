@@ -47,12 +47,12 @@ export function kindInside({ root, path }: FilePlace): Stats | undefined {
 }
 
 /** Nothing for what can't be read. */
-export function glanceAt(place: FilePlace): Glance | undefined {
+export function glanceAt(place: FilePlace, length = 64): Glance | undefined {
   if (!kindInside(place)?.isFile()) return undefined
   try {
     const descriptor = openSync(join(place.root, place.path), 'r')
     try {
-      const start = Buffer.alloc(64)
+      const start = Buffer.alloc(length)
       return { size: fstatSync(descriptor).size, start: start.subarray(0, readSync(descriptor, start)) }
     } finally {
       closeSync(descriptor)

@@ -1,6 +1,7 @@
 /**
  * The thread's side of the sandbox: its file system, of which only the agent's folder is on the disk, and its shell.
  */
+import { isAscii, isUtf8 } from 'node:buffer'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, posix, sep } from 'node:path'
 import type { IFileSystem } from 'just-bash'
@@ -9,11 +10,12 @@ import { pathInside } from '../../kernel/files/folderPaths.ts'
 import { replaceContent } from '../../kernel/files/replaceContent.ts'
 import { assertNameFitsSystem } from '../../kernel/files/windowsNames.ts'
 import type { ShellEmulator } from '../runtime/loadRuntime.ts'
-import { textOfBytes } from './bytesAsText.ts'
+import { olderText, textOfBytes } from './bytesAsText.ts'
 import { endOfOutput, shortened } from './commandOutput.ts'
 import type { CommandResult } from './fileTools.ts'
 import { fitsMemory } from './fitsMemory.ts'
 import { globToRegExp } from './globs.ts'
+import { glanceAt } from './largeText.ts'
 import { notRegular, reportingHostDenials, staysInside } from './refusals.ts'
 import { SANDBOX_SKILLS_DIR, SANDBOX_WORKDIR, type SandboxCall, type SandboxOptions } from './sandbox.ts'
 import { teachDialect } from './shellDialect.ts'
@@ -23,6 +25,8 @@ type WriteOptions = Parameters<IFileSystem['writeFile']>[2]
 const HOME = '/home/agent'
 /** Bytes; pictures and recordings are larger than the emulator's own limit. */
 const LARGEST_FILE = 512 * 1024 * 1024
+/** Bytes in which an encoding shows itself. A loop may add line after line. */
+const BEGINNING = 64 * 1024
 /** What commands take of the memory, in sizes of the file that they read. */
 const MEMORY_TAKEN = 5
 /** A command that does more is a loop without an end. */
@@ -43,7 +47,7 @@ export function createSandboxFiles(emulator: ShellEmulator, { workspaceDir, skil
     override readFileBytes = this.#ifFile(super.readFileBytes, MEMORY_TAKEN)
     override readFileBuffer = this.#ifFile(super.readFileBuffer, MEMORY_TAKEN)
     override writeFile = this.#ifFile(this.#replace)
-    override appendFile = this.#ifFile(super.appendFile)
+    override appendFile = this.#ifFile(this.#append)
 
     override async mkdir(...[path, options]: Parameters<IFileSystem['mkdir']>) {
       assertNameFitsSystem(path)
@@ -96,13 +100,21 @@ export function createSandboxFiles(emulator: ShellEmulator, { workspaceDir, skil
       if (!file || !pathInside(workspaceDir, file) || !(await stat(file)).isFile()) {
         return super.writeFile(path, content, options)
       }
-      const encoding = typeof options === 'string' ? options : options?.encoding
       const asBefore =
         typeof content === 'string' && isText(options) ? textOfBytes(await readFile(file)).bytesOf(content) : undefined
-      const bytes = asBefore ?? (typeof content === 'string' ? Buffer.from(content, encoding ?? 'utf8') : content)
+      const bytes = asBefore ?? (typeof content === 'string' ? Buffer.from(content, encodingIn(options)) : content)
       await replaceContent(file, bytes, { keepShared: false, unfinishedNotes }).catch((error) => {
         throw new Error(extractMessage(error).replaceAll(workspaceDir, SANDBOX_WORKDIR), { cause: error })
       })
+    }
+
+    /** A table of an older program would hold two encodings, of which no program reads both. */
+    async #append(path: string, content: string | Uint8Array, options?: WriteOptions) {
+      const bytes = typeof content === 'string' ? Buffer.from(content, encodingIn(options)) : content
+      const isOther = !isAscii(bytes) && isUtf8(bytes)
+      const before = isOther ? glanceAt({ root: workspaceDir, path: path.slice(1) }, BEGINNING) : undefined
+      const alike = before && olderText(Buffer.from(before.start))?.bytesOf(Buffer.from(bytes).toString())
+      await super.appendFile(path, alike ?? bytes)
     }
 
     #ifFile<Rest extends unknown[], Result>(work: (path: string, ...rest: Rest) => Promise<Result>, memoryTaken = 0) {
@@ -257,8 +269,9 @@ function assertBelow(path: string, folders: string[]) {
   throw new Error(`${path} lies outside ${SANDBOX_WORKDIR}: nothing there is kept or reaches the user`)
 }
 
-const isText = (options?: BufferEncoding | { encoding?: BufferEncoding | null }) =>
-  /^utf-?8$/i.test((typeof options === 'string' ? options : options?.encoding) ?? 'utf8')
+type Encoded = BufferEncoding | { encoding?: BufferEncoding | null }
+const encodingIn = (options?: Encoded) => (typeof options === 'string' ? options : options?.encoding) ?? 'utf8'
+const isText = (options?: Encoded) => /^utf-?8$/i.test(encodingIn(options))
 
 /** Whether a folder is, by way of links, one of those that its own path names before it. */
 async function leadsBack(root: string, path: string): Promise<boolean> {

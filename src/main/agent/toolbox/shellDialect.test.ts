@@ -45,6 +45,17 @@ test.each(cases)(
   },
 )
 
+test('what is added to a table of an older program is written as the rest of it', async () => {
+  const workspaceDir = temporaryFolder()
+  const run = shellIn(workspaceDir)
+  const file = join(workspaceDir, 'old.csv')
+  writeFileSync(file, Buffer.from('Müller;Hauptstraße\n', 'latin1'))
+
+  await run("echo 'Jäger;Weg' >> old.csv; echo 'Groß;Gasse' | tee -a old.csv")
+
+  expect(readFileSync(file, 'latin1')).toBe('Müller;Hauptstraße\nJäger;Weg\nGroß;Gasse\n')
+})
+
 test('of two commands at once, only the one that lacks something ends early', async () => {
   const workspaceDir = temporaryFolder()
   const run = shellIn(workspaceDir)
