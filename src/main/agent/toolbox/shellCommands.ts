@@ -115,16 +115,37 @@ const COMMANDS: Record<string, Command> = {
   date: withTimeOf,
   touch: withTimeOf,
 
-  /** The emulator would give the columns in the order of their numbers here. */
-  cut: (args, run) =>
-    run(
-      args.map((arg) =>
-        arg.replace(/^(-[bcf])?([\d-]+(?:,[\d-]+)+)$/, (_all, option = '', list: string) => {
-          const sorted = list.split(',').sort((one, other) => parseInt(one) - parseInt(other))
-          return option + sorted.join(',')
-        }),
-      ),
-    ),
+  /** The emulator would give the columns in the order of their numbers here, and nothing of a line that isn't parted. */
+  async cut(args, run) {
+    const ordered = args.map((arg) =>
+      arg.replace(/^(-[bcf])?([\d-]+(?:,[\d-]+)+)$/, (_all, option = '', list: string) => {
+        const sorted = list.split(',').sort((one, other) => parseInt(one) - parseInt(other))
+        return option + sorted.join(',')
+      }),
+    )
+    const result = await run(ordered)
+    const fields = ordered.findIndex((arg) => arg.startsWith('-f'))
+    if (fields === -1 || ordered.some((arg) => /^-s|^--only/.test(arg))) return result
+    const all = await run(ordered.toSpliced(fields, ordered[fields] === '-f' ? 2 : 1, '-f1-'))
+    const option = ordered.findIndex((arg) => arg.startsWith('-d'))
+    const mark = option === -1 ? '\t' : ordered[option]!.slice(2) || ordered[option + 1]!
+    const whole = all.stdout.split('\n')
+    const lines = result.stdout.split('\n').map((line, i) => (whole[i]!.includes(mark) ? line : whole[i]))
+    return { ...result, stdout: lines.join('\n') }
+  },
+
+  /** Between lines it would write the backslash of `-d'\t'`. */
+  paste(args, run) {
+    const given = args.map((arg) => arg.replaceAll('\\t', '\t').replaceAll('\\n', '\n'))
+    const isFile = (arg: string, i: number) => !/^-./.test(arg) && !/^-\w*d$/.test(given[i - 1] ?? '')
+    return run(given.some(isFile) ? given : [...given, '-'])
+  },
+
+  /** Blanks at the beginning, as `uniq -c` writes them, would be a field of their own. */
+  sort(args, run) {
+    const isByField = args.some((arg) => /^-k|^--key/.test(arg)) && !args.some((arg) => /^-t|^--field/.test(arg))
+    return run(isByField ? ['-b', ...args] : args)
+  },
 
   async stat(args, run, context) {
     const format = args.findIndex((arg) => /%[ayY]/.test(arg))

@@ -27,11 +27,18 @@ const AWK_LENGTH = /"(?:\\.|[^"\\])*"|(?<=(?:^|[({,;!~&|])\s*)\/(?:\\.|[^/\\\n])
 const AWK_OUTPUT =
   /(\bprintf?\b(?:"(?:\\.|[^"\\])*"|\((?:[^()]|\([^()]*\))*\)|[^"();}\n>|])*>>?)\s*((?:"(?:\\.|[^"\\])*"|[^";}\n|])+)/g
 
+/** To name an entry makes it, for `$0 in seen`. */
+const AWK_ENTRY = /(?<=[{;\n]\s*)([a-z_]\w*\[[^\]\n]+\])(?=\s*[;}\n])/gi
+
 export const awk: Command = async (args, run) => {
   const i = args.findIndex((arg, place) => !arg.startsWith('-') && !/^-[Fv]$/.test(args[place - 1] ?? ''))
   if (i === -1) return run(args)
   // As AWK_SEPARATOR.
   const options = args.slice(0, i).map((arg) => arg.replace(/^(-F)?([.|+*?$(){}])$/, '$1[$2]'))
+  const isValue = (arg: string) => /^[a-z_]\w*=/i.test(arg)
+  const files = args.slice(i + 1)
+  while (isValue(files[0] ?? '')) options.push('-v', files.shift()!)
+  if (files.some(isValue)) return refuse('awk: a value behind a file is not supported here: use -v')
   const given = options.join('\n').matchAll(/^(?:-v\n?)(O?[FR]S)=(.*)$/gm)
   const begin = [...given].map(([, name, value]) => `${name}="${value!.replaceAll('"', '\\"')}";`).join('')
   const program = args[i]!.replaceAll(AWK_LENGTH, (found) => (found === 'length' ? 'length($0)' : found))
@@ -40,7 +47,8 @@ export const awk: Command = async (args, run) => {
     .replaceAll(AWK_OUTPUT, '$1 ($2)')
     .replaceAll(AWK_SEPARATOR, 'FS="[$1]"')
     .replaceAll(AWK_FIELD_CHANGE, '($2 ~ $1 ? $& : 0)')
-  return run([...options, whole, ...args.slice(i + 1)])
+    .replaceAll(AWK_ENTRY, '$1 = $1 ""')
+  return run([...options, whole, ...files])
 }
 
 /** Those that a backslash turns from a sign into an operator, or back; in brackets each is itself. */
