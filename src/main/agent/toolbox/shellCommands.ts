@@ -78,7 +78,7 @@ const COMMANDS: Record<string, Command> = {
     return run([...own, ...args.slice(end)])
   },
 
-  /** It expects the order of numbers, and the emulator's `sort` gives that of a dictionary: what both have would be missed. */
+  /** The emulator's `sort` puts lines as a dictionary does, and its `comm` would miss what both lists have. */
   async comm(args, run, context) {
     const { fs, stdin } = context
     const copies = `/tmp/${randomUUID()}`

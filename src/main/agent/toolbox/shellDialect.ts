@@ -15,7 +15,9 @@ const BUILT_IN =
   enable eval exec exit export false fc fg getopts hash help history jobs kill let local logout mapfile popd printf pushd
   pwd read readarray readonly return set shift shopt source suspend test times trap true type typeset ulimit umask unalias
   unset wait`.split(/\s+/)
-const LACKS = /invalid option|unrecognized option|unknown predicate|unknown argument|invalid number of|not supported/i
+/** Of dates those in words: a wrong number is a wrong date everywhere. */
+const LACKS =
+  /invalid (?:option|number of|date .*[a-z]{3}|regular)|unrecognized option|unknown (?:predicate|argument)|unexpected token|not (?:supported|implemented)/i
 /** What they read may define functions. */
 const READ_MORE = ['.', 'source', 'eval']
 const CHANGES_FILES = ['rm', 'mv', 'cp', 'tee', '-delete']
