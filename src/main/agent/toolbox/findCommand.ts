@@ -18,6 +18,7 @@ export const find: Command = async (args, run) => {
       i = last - 1
     } else if (args[i] === '-size') translated.push(...sizeInBytes(args[(i += 1)] ?? ''))
     else if (/^-i?regex$/.test(args[i - 1] ?? '')) translated.push(args[i]!.replaceAll(/\\?[()|]/g, turnEscape))
+    else if (/^-i?(name|path)$/.test(args[i - 1] ?? '')) translated.push(args[i]!.replaceAll('[!', '[^'))
     else translated.push(args[i]!)
   }
   return run(translated)
