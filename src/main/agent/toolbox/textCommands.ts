@@ -107,6 +107,8 @@ export const grep: Command = async (args, run, context) => {
 
 /** Text in the line of `a\`, `i\` or `c\`, which the emulator would write with the backslash. */
 const SED_TEXT = new RegExp(String.raw`^((?:${ADDRESS},?)*!?\s*[aic])\\(?=[^\s\\])`, 'gm')
+/** There a slash needs no backslash, and the emulator would write it: such a comment never ends. */
+const SED_ADDED = new RegExp(String.raw`^((?:${ADDRESS},?)*!?\s*[aic]\s)(.*)`, 'gm')
 /** The emulator would end it at its first line already. */
 const SED_RANGE = /(\/(?:\\.|[^/\\])+\/),\s*(\/(?:\\.|[^/\\])+\/)/g
 /** After commands with texts of their own, which are left alone. */
@@ -155,6 +157,7 @@ export const sed: Command = async (args, run, context) => {
       ? '-i'
       : (isScript(i) ? arg.replaceAll(SED_ADDRESS, (found) => asAddress(found, isExtended)) : arg)
           .replaceAll(SED_TEXT, '$1 ')
+          .replaceAll(SED_ADDED, (_all, before: string, text: string) => before + text.replaceAll('\\/', '/'))
           .replaceAll(CLASSES, asClass)
           .replaceAll(/\\x2([27])/g, (_all, code) => (code === '2' ? '"' : "'"))
           .replaceAll(SED_REPLACEMENT, keepBackslashes)
