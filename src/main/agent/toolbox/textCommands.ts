@@ -30,7 +30,10 @@ const AWK_OUTPUT =
 /** To name an entry makes it, for `$0 in seen`. */
 const AWK_ENTRY = /(?<=[{;\n]\s*)([a-z_]\w*\[[^\]\n]+\])(?=\s*[;}\n])/gi
 
-export const awk: Command = async (args, run) => {
+/** Of 10 * 1.19 the emulator makes 11.899999999999999. What stood there before stays as it is. */
+const TOO_EXACT = /(?<![\d.])(?=[\d.]{17})\d+\.\d+/g
+
+export const awk: Command = async (args, run, context) => {
   const i = args.findIndex((arg, place) => !arg.startsWith('-') && !/^-[Fv]$/.test(args[place - 1] ?? ''))
   if (i === -1) return run(args)
   // As AWK_SEPARATOR.
@@ -48,7 +51,12 @@ export const awk: Command = async (args, run) => {
     .replaceAll(AWK_SEPARATOR, 'FS="[$1]"')
     .replaceAll(AWK_FIELD_CHANGE, '($2 ~ $1 ? $& : 0)')
     .replaceAll(AWK_ENTRY, '$1 = $1 ""')
-  return run([...options, whole, ...files])
+  const result = await run([...options, whole, ...files])
+  if (result.stdout.search(TOO_EXACT) === -1) return result
+  const read = files.map((file) => context.fs.readFile(at(file, context)).catch(() => ''))
+  const before = [...args, String(context.stdin), ...(await Promise.all(read))].join('\n')
+  const round = (found: string) => (before.includes(found) ? found : String(Number(Number(found).toPrecision(12))))
+  return { ...result, stdout: result.stdout.replaceAll(TOO_EXACT, round) }
 }
 
 /** Those that a backslash turns from a sign into an operator, or back; in brackets each is itself. */
