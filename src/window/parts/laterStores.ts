@@ -74,8 +74,9 @@ export interface LaterStores {
   sessionSettings: SessionSettingsBinding
   sessionPrompts: SessionPrompts
   answerSessions: AnswerSessions
-  /** Media runs as the tool call sees them that started them. */
+  /** Media runs, also as the tool call sees them that started them. */
   artifactRuns: {
+    isAtWork: boolean
     viewFor(toolCallId: string): ToolMediaView
     /** What a run is doing; nothing when none is open. */
     labelFor(view: ToolMediaView): string | undefined

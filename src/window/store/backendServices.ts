@@ -107,10 +107,11 @@ export const useBackendServices = defineStore('backendServices', () => {
   async function switchDevice(serviceName: BackendServiceName, deviceId: string): Promise<void> {
     const isInUse = find(serviceName)?.devices.some(({ id, selected }) => selected && id === deviceId)
     await selectDevice(serviceName, deviceId)
-    // llama.cpp moves by itself with the next question. To stop it now would cut off what it is writing.
+    // These two move by themselves with the next question or picture. To stop them now would cut off what they are making.
     const isAgentAtWork = Object.values(laterStores.agentMode?.sessionTurns ?? {}).some(Boolean)
     const isWriting = serviceName === 'llamacpp-backend' && (useOpenChats().isAnswering() || isAgentAtWork)
-    if (isInUse || isWriting || find(serviceName)?.status !== 'running') return
+    const isDrawing = serviceName === 'comfyui-backend' && laterStores.artifactRuns?.isAtWork
+    if (isInUse || isWriting || isDrawing || find(serviceName)?.status !== 'running') return
     await stopService(serviceName)
     await startService(serviceName)
   }

@@ -157,7 +157,7 @@ export function quietStores(): LaterStores {
       held: nothing,
       onTurnEnd: () => nothing,
     },
-    artifactRuns: { viewFor: () => ({ items: [] }), labelFor: () => undefined },
+    artifactRuns: { isAtWork: false, viewFor: () => ({ items: [] }), labelFor: () => undefined },
     imagePanel: {
       processing: false,
       stopping: false,

@@ -1,7 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { getActivePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
-import { useBackendServices } from '../../store/backendServices.ts'
+import { useBackendServices, type BackendServiceName } from '../../store/backendServices.ts'
 import { useOpenChats } from '../../store/chat/openChats.ts'
 import { freshWindow } from '../../testing/freshWindow.ts'
 import { service } from '../../testing/services.ts'
@@ -15,15 +15,20 @@ const devices = [
   { id: 'gpu.1', name: 'Small', selected: false },
 ]
 
-function open(status: 'running' | 'stopped', props: object = {}, listed = devices) {
+function open(
+  status: 'running' | 'stopped',
+  props: object = {},
+  listed = devices,
+  backend: BackendServiceName = 'llamacpp-backend',
+) {
   const host = freshWindow({
     selectDevice: () => undefined,
     stopService: () => 'stopped',
     startService: () => 'running',
   })
-  useBackendServices().info = [service('llamacpp-backend', { status, devices: listed })]
+  useBackendServices().info = [service(backend, { status, devices: listed })]
   const selector = mount(DeviceSelector, {
-    props: { backend: 'llamacpp-backend', ...props },
+    props: { backend, ...props },
     global: { plugins: [getActivePinia()!] },
   })
   return { host, list: selector.getComponent(DropDownNew) }
@@ -56,11 +61,15 @@ test.each([
   ['the device in use unloads nothing', 'running', 'CPU', null, []],
   ['an answer that is being written goes on', 'running', 'GPU.0', 'chat', []],
   ['so does an agent', 'running', 'GPU.0', 'agent', []],
+  ['and a film that is being made', 'running', 'GPU.0', 'film', []],
 ] as const)('picking a device: %s', async (_, status, device, working, expected) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { host, list } = open(status)
+  const { host, list } = open(status, {}, devices, working === 'film' ? 'comfyui-backend' : 'llamacpp-backend')
   pretend(useOpenChats(), { isAnswering: () => working === 'chat' })
-  standIn({ agentMode: { sessionTurns: working === 'agent' ? { s: { state: 'running' } } : {} } })
+  standIn({
+    agentMode: { sessionTurns: working === 'agent' ? { s: { state: 'running' } } : {} },
+    artifactRuns: { isAtWork: working === 'film' },
+  })
   await flushPromises()
   host.calls.length = 0
   list.vm.$emit('change', device)

@@ -1,12 +1,13 @@
 /** Every media run of the main process, for the cards of the tool calls that have set them off. */
 import { defineStore } from 'pinia'
-import { shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { connectKernelEventStream } from '../../lib/kernel/kernelEventStream.ts'
 import {
   applyArtifactEvent,
   applyArtifactSnapshot,
   artifactPhaseLabel,
   emptyArtifactRuns,
+  isTerminalPhase,
   runsOwnedBy,
   toolMediaView,
   type ArtifactRunView,
@@ -31,6 +32,7 @@ export const useArtifactRuns = defineStore('artifactRuns', () => {
 
   return {
     state,
+    isAtWork: computed(() => [...state.value.runs.values()].some(({ phase }) => !isTerminalPhase(phase))),
     ownedBy,
     viewFor: (toolCallId?: string): ToolMediaView => toolMediaView(ownedBy(toolCallId)),
     labelFor: ({ phase, progress }: Pick<ToolMediaView, 'phase' | 'progress'>) => artifactPhaseLabel(phase, progress),

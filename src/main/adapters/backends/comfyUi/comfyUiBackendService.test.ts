@@ -521,6 +521,25 @@ test('a start that gets ahead of the look for devices uses the graphics card, to
   expect([service.comfyUiVariantName, selected?.name]).toEqual(['cuda', 'VORIDU B'])
 })
 
+test('a device that was chosen while ComfyUI was at work counts for the next run', async () => {
+  host.settings.productMode = 'voridu'
+  vi.stubEnv('FAKE_TORCH_DEVICES', '0|VORIDU A|\n1|VORIDU B|')
+  const service = await createService()
+  await install(service)
+  await service.start()
+  const statusAtNextRun = async () => {
+    await service.setPresetParameters([])
+    return service.currentStatus
+  }
+  expect(await statusAtNextRun()).toBe('running')
+  await service.selectDevice('1')
+  expect(service.currentStatus).toBe('running')
+  // The run starts it again.
+  expect(await statusAtNextRun()).toBe('stopped')
+  await service.start()
+  expect(await statusAtNextRun()).toBe('running')
+})
+
 test('a half-deleted folder is not installed, and is removed as a whole', async () => {
   mkdirSync(comfy)
   const service = await createService()

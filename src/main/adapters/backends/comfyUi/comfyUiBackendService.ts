@@ -87,6 +87,8 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
   #loopbackToken = makeServerKey(this.port)
   #userParameters = COMFYUI_DEFAULT_PARAMETERS
   #presetParameters: string[] = []
+  /** On which the process that runs now was started. */
+  #deviceInUse: string | undefined
   #mismatch: ErrorDetails | undefined
   #variantMismatchTold = false
 
@@ -326,10 +328,14 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     this.#info(`applied new comfyUI parameters ${comfyUiParameters}`)
   }
 
-  /** A workflow that needs another way of computing must not get that of the last one. */
+  /**
+   * A workflow that needs another way of computing must not get that of the last one, nor the device from which the user has
+   * moved while that was at work.
+   */
   async setPresetParameters(flags: string[]): Promise<void> {
     const next = flags.map((flag) => flag.trim()).filter(Boolean)
-    if (next.join(' ') === this.#presetParameters.join(' ')) return
+    const hasMoved = this.currentStatus === 'running' && this.#deviceInUse !== this.#chosenDevice
+    if (!hasMoved && next.join(' ') === this.#presetParameters.join(' ')) return
     this.#presetParameters = next
     if (this.currentStatus === 'running' || this.currentStatus === 'starting') await this.stop()
   }
@@ -388,6 +394,10 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
     return { user, temp: join(root, 'temp'), input: join(root, 'input'), database: join(user, 'comfyui.db') }
   }
 
+  get #chosenDevice(): string | undefined {
+    return this.devices.find(({ selected }) => selected)?.id
+  }
+
   spawnAPIProcess(): ChildProcess {
     this.#loopbackToken = makeServerKey(this.port)
     const warn = (message: string) => this.host.log.warn(message, this.name)
@@ -404,7 +414,8 @@ export class ComfyUiBackendService extends LongLivedPythonApiService {
       windowOrigin: this.host.windowOrigin,
     })
     this.#info(`starting ${args.join(' ')}`)
-    const device = this.devices.find(({ selected }) => selected)?.id
+    const device = this.#chosenDevice
+    this.#deviceInUse = device
     return spawnBackend(this.venvPythonPath, args, {
       owner: this.name,
       cwd: this.serviceDir,
