@@ -112,6 +112,9 @@ test('a media run of the window belongs to its panel, and a malformed one never 
   expect(calls).toEqual([
     ['submitArtifactRun', expect.objectContaining({ runId: 'r', owner: { kind: 'panel' } }), { queue: 'turn' }],
   ])
+  // As a page does that was loaded anew.
+  expect(await run(context, request as never)).toBe(settled)
+  expect(calls).toHaveLength(1)
   expect(await run(context, { ...request, params: { ...params, batchSize: 1.5 } } as never)).toEqual({
     state: 'failed',
     items: [],

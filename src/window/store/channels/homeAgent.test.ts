@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TRADE_SHOW_OPTIONS } from '../../../common/lib/sharedUse/options.ts'
 import type { ConversationHydratedThread } from '../../../common/types/chat.ts'
 import type { ChannelKind, ChannelPrefsFlags, HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
+import type { MediaItem } from '../../../common/types/media.ts'
 import type { ApiServiceInformation } from '../../../common/types/services.ts'
 import { heldAnswerJournal, type HeldAnswerNote } from '../../lib/channels/heldAnswers.ts'
 import { openDialogs } from '../../lib/page/openDialogs.ts'
@@ -614,6 +615,29 @@ test('a question that still gets its model while the page is loaded anew is aske
   await next.answer('It is.')
   await next.wait(4000)
   expect(next.said).toEqual(['reply: It is.'])
+})
+
+test('a picture that is being made while the page is loaded anew comes to its phone, and the next message after it', async () => {
+  const services = [service('llamacpp-backend'), service('comfyui-backend'), own]
+  const picture = { type: 'image', imageUrl: 'data:image/png;base64,AA==' } as MediaItem
+  const { host, hear } = await open({ services })
+  standIn({ imagePanel: {} })
+  host.answer({ 'artifact:run': () => new Promise(() => {}) })
+  await hear('/imgGen a fox')
+  await hear({ callback: 'imgGen:preset:Fast' }, '/imgGen')
+  window.dispatchEvent(new Event('pagehide'))
+
+  const next = await open({
+    services,
+    kept: localStorage.getItem('homeAgent')!,
+    session: { ...sessionStorage },
+    answers: { 'artifact:run': () => ({ state: 'completed', items: [picture] }) },
+  })
+  standIn({ imagePanel: {} })
+  await next.wait(4000)
+  const runs = [host, next.host].map(({ callsOf }) => (callsOf('artifact:run')[0]![0] as { runId: string }).runId)
+  expect(runs[1]).toBe(runs[0])
+  expect(next.said.map((line) => line.split(':')[0])).toEqual(['update', 'reply', 'photo', 'keyboard'])
 })
 
 test.each(['from the phone', 'at the computer'])(

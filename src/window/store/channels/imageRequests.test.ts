@@ -120,31 +120,12 @@ test.each([
   expect([said, turns.isActive()]).toEqual([words, false])
 })
 
-test('what is said of a picture under way doesn’t begin with the end of the one before it', async () => {
-  const { images, place, run, drafts, phase } = await open()
-  phase.state = 'image_out'
-  run.mockImplementationOnce(async () => {
-    for (const state of ['load_model', 'image_out']) {
-      phase.state = state
-      vi.advanceTimersByTime(500)
-    }
-    return done()
-  })
-  await images.showPicker(place, 'a fox')
-  await images.choose(place, 'Fast')
-  expect(drafts).toEqual([
-    '🎬 Preparing <i>Fast</i>…',
-    expect.stringMatching(/model/i),
-    expect.stringMatching(/final/i),
-  ])
-})
-
 test('a run can be stopped from where it was asked for', async () => {
   const { images, place, run, said, turns } = await open()
   run.mockImplementationOnce(
-    (_, signal) =>
+    (_, { abortSignal }) =>
       new Promise((resolve) =>
-        signal.addEventListener('abort', () => resolve({ state: 'cancelled', items: [] }), { once: true }),
+        abortSignal.addEventListener('abort', () => resolve({ state: 'cancelled', items: [] }), { once: true }),
       ),
   )
   await images.showPicker(place, 'a fox')

@@ -2,6 +2,7 @@
  * `/imgGen`: a menu of presets in the channel, a prompt, and the pictures. It runs a preset as the desktop's panel does, and
  * changes nothing of what the panel shows. Each person has one menu open at a time.
  */
+import type { ChannelKind } from '../../../common/types/homeAgent.ts'
 import type { ArtifactRunResult, MediaItem } from '../../../common/types/media.ts'
 import type { ToolMedia } from '../../../common/types/message.ts'
 import type { ComfyUiPreset } from '../../../common/types/preset.ts'
@@ -32,14 +33,21 @@ type Pending =
   | { phase: 'awaitingPresetTap'; prompt: string; deadline: number }
   | { phase: 'awaitingPrompt'; presetName: string; deadline: number }
 
+/** A picture that is being made for a channel. */
+export interface PictureUnderWay {
+  presetName: string
+  prompt: string
+  runId: string
+}
+
 /** What runs media; the results are in the gallery as well. */
 export interface MediaRunner {
   run(
     request: { mediaType: MediaType; workflow: string; variant?: string; prompt: string },
-    signal: AbortSignal,
+    context: { runId: string; isResumed: boolean; abortSignal: AbortSignal },
   ): Promise<ArtifactRunResult>
-  /** What the run in this window is doing. */
-  phase(): { state: string; step?: string }
+  /** What the run is doing, and not the one before it. */
+  phase(runId: string): { state: string; step?: string }
 }
 
 interface ImageRequestsOptions {
@@ -54,6 +62,7 @@ export type ImageRequests = ReturnType<typeof createImageRequests>
 export function createImageRequests({ threads, turns, runner, sendMedium }: ImageRequestsOptions) {
   /** By person. */
   const pending = new Map<string, Pending>()
+  const underWay = new Map<ChannelKind, PictureUnderWay>()
   const deadline = () => Date.now() + PENDING_MS
 
   async function showPicker(place: Place, prompt: string): Promise<void> {
@@ -87,7 +96,7 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     const prompt = menu?.phase === 'awaitingPresetTap' ? menu.prompt.trim() : ''
     if (prompt) {
       pending.delete(person)
-      return run(place, presetName, prompt)
+      return run(place, { presetName, prompt })
     }
     pending.set(person, { phase: 'awaitingPrompt', presetName, deadline: deadline() })
     await reply(place, t('CHANNEL_IMAGE_SELECTED', { name: escapeHtml(presetDisplayName(presetName)) }))
@@ -98,7 +107,12 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     await reply(place, t(wasOpen ? 'CHANNEL_IMAGE_CANCELLED' : 'CHANNEL_IMAGE_NOTHING'))
   }
 
-  async function run(place: Place, presetName: string, prompt: string): Promise<void> {
+  /** `before` is the run of the page before this one. */
+  async function run(
+    place: Place,
+    { presetName, prompt }: Pick<PictureUnderWay, 'presetName' | 'prompt'>,
+    before?: string,
+  ): Promise<void> {
     const { adapter, meta } = place
     const variant = usePresets().activeVariantName[presetName]
     const preset = usePresets().resolvePresetVariant(presetName, variant)
@@ -110,14 +124,9 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     const mediaType = preset.mediaType ?? 'image'
     const stopTyping = adapter.startTypingHeartbeat(TYPING[mediaType], meta)
     const draft = adapter.createDraftStream(meta)
-    let hasBegun = false
-    const showPhase = () => {
-      const phase = media.phase()
-      // Until it begins, this is the end of the picture before it.
-      hasBegun ||= phase.state !== 'image_out'
-      const shown = hasBegun ? phase : { state: 'no_start' }
-      draft.update(adapter.formatImgGenPhase({ presetName: presetDisplayName(presetName), ...shown }))
-    }
+    const runId = before ?? crypto.randomUUID()
+    const showPhase = () =>
+      draft.update(adapter.formatImgGenPhase({ presetName: presetDisplayName(presetName), ...media.phase(runId) }))
     showPhase()
     const timer = setInterval(showPhase, TICK_MS)
     try {
@@ -125,7 +134,10 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
       const turn: RemoteTurn = { ...place, stop: () => stopping.abort() }
       await turns.during(turn, async () => {
         const request = { mediaType, workflow: presetName, prompt, ...(variant && { variant }) }
-        const result = await media.run(request, stopping.signal).catch(() => undefined)
+        underWay.set(adapter.kind, { presetName, prompt, runId })
+        const context = { runId, isResumed: before !== undefined, abortSignal: stopping.signal }
+        const result = await media.run(request, context).catch(() => undefined)
+        underWay.delete(adapter.kind)
         clearInterval(timer)
         // What has been made is sent whole.
         delete turn.stop
@@ -160,6 +172,9 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
     showPicker,
     choose,
     cancel,
+    /** For the page that comes after this one. */
+    underWay: (kind: ChannelKind) => underWay.get(kind),
+    goOn: (place: Place, picture: PictureUnderWay) => run(place, picture, picture.runId),
     expire(): void {
       for (const [person, menu] of pending) if (Date.now() > menu.deadline) pending.delete(person)
     },
@@ -177,7 +192,7 @@ export function createImageRequests({ threads, turns, runner, sendMedium }: Imag
         return true
       }
       pending.delete(personAt(place))
-      await run(place, menu.presetName, prompt)
+      await run(place, { presetName: menu.presetName, prompt })
       return true
     },
   }

@@ -18,7 +18,7 @@ import { useConversations } from '../chat/conversations.ts'
 import { toast } from '../toast.ts'
 import type { ImageRequests } from './imageRequests.ts'
 import { CANCEL_CALLBACK, PRESET_CALLBACK } from './imageRequests.ts'
-import { keepWaiting, takeWaiting } from './interrupted.ts'
+import { keepWaiting, takeWaiting, type WaitingMessage } from './interrupted.ts'
 import { reply, reportSilently, tell, type Place } from './place.ts'
 import type { createRemoteChat } from './remoteChat.ts'
 import { LOAD_CALLBACK, type ThreadCommands } from './threadCommands.ts'
@@ -76,7 +76,7 @@ interface InboundOptions {
 export function createInbound(options: InboundOptions) {
   const { isActive, deafUntil, isAmongVisitors, router, chat, commands, images, unanswered } = options
   const { isWaiting, stopTurn, transcribe } = options
-  const queues = new Map<ChannelKind, HomeAgentInboundMessage[]>()
+  const queues = new Map<ChannelKind, WaitingMessage[]>()
   const polling = new Set<ChannelKind>()
   /** The message in hand, if any, of each line that moves. */
   const draining = new Map<ChannelKind, HomeAgentInboundMessage | undefined>()
@@ -216,8 +216,9 @@ export function createInbound(options: InboundOptions) {
     }
   }
 
-  async function handle(place: Place, message: HomeAgentInboundMessage): Promise<void> {
-    const { callback, audio = [], documents: files = [] } = message
+  async function handle(place: Place, message: WaitingMessage): Promise<void> {
+    const { callback, audio = [], documents: files = [], picture } = message
+    if (picture) return images.goOn(place, picture)
     if (callback !== undefined) return tap(place, callback)
     const pictures = [...(message.images ?? []), ...files.filter(isPicture)]
     const documents = files.filter((file) => !isPicture(file))
@@ -291,10 +292,12 @@ export function createInbound(options: InboundOptions) {
   return {
     poll,
     tellWhatWasLost,
-    /** The page goes, and the next one asks what this one hasn't asked yet. */
+    /** The page goes, and the next one asks what this one hasn't asked yet, and hands on the picture that is being made. */
     handOver(kind: ChannelKind): void {
-      const inHand = isWaiting(kind) && draining.get(kind)
-      keepWaiting(kind, [...(inHand ? [inHand] : []), ...(queues.get(kind) ?? [])])
+      const inHand = draining.get(kind)
+      const picture = images.underWay(kind)
+      const goesOn = inHand && (picture || isWaiting(kind))
+      keepWaiting(kind, [...(goesOn ? [{ ...inHand, picture }] : []), ...(queues.get(kind) ?? [])])
     },
     forget(kind: ChannelKind): void {
       queues.delete(kind)

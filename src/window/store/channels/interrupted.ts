@@ -5,6 +5,12 @@
 import { z } from 'zod'
 import { channelKinds, type ChannelKind, type HomeAgentInboundMessage } from '../../../common/types/homeAgent.ts'
 import { InboundMetaSchema } from '../../lib/channels/adapter.ts'
+import type { PictureUnderWay } from './imageRequests.ts'
+
+/** With the picture that is being made for it. */
+export interface WaitingMessage extends HomeAgentInboundMessage {
+  picture?: PictureUnderWay
+}
 
 const KEY = 'homeAgent.answering'
 const waitingKey = (kind: ChannelKind) => `homeAgent.waiting.${kind}`
@@ -31,7 +37,7 @@ export function readInterrupted(): Interruptible | undefined {
   return note === null ? undefined : InterruptibleSchema.safeParse(JSON.parse(note)).data
 }
 
-export function keepWaiting(kind: ChannelKind, messages: HomeAgentInboundMessage[]): void {
+export function keepWaiting(kind: ChannelKind, messages: WaitingMessage[]): void {
   if (messages.length === 0) return
   try {
     sessionStorage.setItem(waitingKey(kind), JSON.stringify(messages))
@@ -40,8 +46,8 @@ export function keepWaiting(kind: ChannelKind, messages: HomeAgentInboundMessage
   }
 }
 
-export function takeWaiting(kind: ChannelKind): HomeAgentInboundMessage[] {
+export function takeWaiting(kind: ChannelKind): WaitingMessage[] {
   const messages = sessionStorage.getItem(waitingKey(kind)) ?? '[]'
   sessionStorage.removeItem(waitingKey(kind))
-  return JSON.parse(messages) as HomeAgentInboundMessage[]
+  return JSON.parse(messages) as WaitingMessage[]
 }

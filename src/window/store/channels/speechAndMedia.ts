@@ -6,6 +6,7 @@ import { whenThere } from '../../parts/loadParts.ts'
 import { useBackendServices } from '../backendServices.ts'
 import { HOME_AGENT_CHAT_PRESET_NAME } from '../chat/conversations.ts'
 import { useTextInference } from '../chat/textInference.ts'
+import { useArtifactRuns } from '../media/artifactRuns.ts'
 import { runArtifact, useImageGenerationPresets } from '../media/imageGeneration.ts'
 import { artifactKindForMedia } from '../media/runArtifact.ts'
 import { requestDownloadConsent } from '../models/consent.ts'
@@ -27,10 +28,14 @@ export async function mediaRunner(): Promise<MediaRunner | undefined> {
   // It reads its settings before it can run anything.
   await whenThere('imagePanel')
   const panel = useImageGenerationPresets()
+  const runs = useArtifactRuns()
   return {
-    run: ({ mediaType, ...request }, abortSignal) =>
-      runArtifact({ ...request, kind: artifactKindForMedia(mediaType, false), mode: 'imageGen' }, { abortSignal }),
-    phase: () => ({ state: panel.currentState, step: panel.stepText }),
+    run: ({ mediaType, ...request }, context) =>
+      runArtifact({ ...request, kind: artifactKindForMedia(mediaType, false), mode: 'imageGen' }, context),
+    phase(runId) {
+      const { phase = 'queued' } = runs.state.runs.get(runId) ?? {}
+      return phase === 'queued' ? { state: 'no_start' } : { state: panel.currentState, step: panel.stepText }
+    },
   }
 }
 

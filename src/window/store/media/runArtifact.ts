@@ -42,6 +42,10 @@ export interface ArtifactRequest {
 }
 
 interface ArtifactRunContext {
+  /** For who may ask for the run again, after the page was loaded anew. */
+  runId?: string
+  /** The page before this one has begun it: its slots are the main process's to tell. */
+  isResumed?: boolean
   /** The activity under which the phases show; absent for a run of the panel. */
   parentActivityId?: string
   abortSignal?: AbortSignal
@@ -81,7 +85,7 @@ export function artifactKindForMedia(mediaType: ComfyUiPreset['mediaType'], hasS
 export function createRunArtifact(panels: () => RunPanels): RunArtifact {
   return async function runArtifact(request, context = {}) {
     const { workflow, source } = request
-    const { abortSignal, parentActivityId } = context
+    const { runId = crypto.randomUUID(), isResumed, abortSignal, parentActivityId } = context
     const resolved = resolvePreset(request)
     if (!resolved) return failure(`Unknown workflow "${workflow}"`)
     const { preset, variant } = resolved
@@ -100,10 +104,9 @@ export function createRunArtifact(panels: () => RunPanels): RunArtifact {
     }
     if (abortSignal?.aborted) return { state: 'cancelled', items: [] }
 
-    for (const item of items) panel.updateImage(item)
+    if (!isResumed) for (const item of items) panel.updateImage(item)
     panel.lastError = null
     panel.generationParentActivityId = parentActivityId ?? null
-    const runId = crypto.randomUUID()
     const itemIds = items.map(({ id }) => id)
     panel.trackArtifactRun(runId)
     const cancel = () => void hostApi.artifact.cancel(runId)
