@@ -50,6 +50,7 @@ function open() {
     },
   )
   return {
+    adapter,
     said,
     stream,
     upload,
@@ -73,6 +74,13 @@ test('pictures stand between the words before and after them, and no answer of b
   await stream.flush()
   expect(said.slice(3)).toEqual(['draft: Nice, isn’t it?', 'final: Nice, isn’t it?', 'picture: lost', 'logged'])
   expect(stream.text()).toBe('Look:Nice, isn’t it?')
+})
+
+test('above a picture nobody reads for ever that it is being made', async () => {
+  const { adapter, said, write } = open()
+  Object.assign(adapter, { formatDraft: () => 'Painting…', formatFinal: () => 'Painted' })
+  await write(picture('fox'))
+  expect(said).toEqual(['draft: Painting…', 'final: Painted', 'picture: fox'])
 })
 
 test('an answer that ends at the same moment as its picture still has its last words below it', async () => {

@@ -71,7 +71,9 @@ export function streamAnswer(place: Place, options: AnswerStreamOptions) {
     const parts = partsOfTurn()
     const next = madeBy === undefined ? endOf(parts) : { part: madeBy + 1, length: 0 }
     if (next.part < settled.part || (next.part === settled.part && next.length <= settled.length)) return
-    const text = adapter.formatDraft(between(parts, settled, next))
+    const shown = between(parts, settled, next)
+    // A tool is still at work when it asks something, and no longer above the picture that it has made.
+    const text = madeBy === undefined ? adapter.formatDraft(shown) : adapter.formatFinal(shown)
     const finished = draft
     // Before the wait: what comes meanwhile is the next draft's.
     settled = next
