@@ -85,7 +85,7 @@ test('a checker finds no fault with a picture, its history and the other modes',
   expect(faults.flat()).toEqual([])
 })
 
-test('a film is wound by its slider, and a wheel turns the page, not the number that was typed', async () => {
+test('a film is wound by its slider, also while the next one is made, and a wheel turns the page, not the number that was typed', async () => {
   await start('wan-video')
   await button('Video').click()
   await button('Confirm').click()
@@ -98,13 +98,24 @@ test('a film is wound by its slider, and a wheel turns the page, not the number 
   await ask(app.page, 'A small boat')
   const film = app.page.locator('video')
   await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.duration)).toBeGreaterThan(0.9)
-  const { x, y, width: length, height } = (await film.boundingBox())!
-  await app.page.mouse.move(x + 20, y + height - 20)
-  await app.page.mouse.down()
-  await app.page.mouse.move(x + length - 20, y + height - 20, { steps: 9 })
-  await app.page.mouse.up()
-  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.8)
+  const wind = async () => {
+    const { x, y, width: length, height } = (await film.boundingBox())!
+    await app.page.mouse.move(x + 20, y + height - 20)
+    await app.page.mouse.down()
+    await app.page.mouse.move(x + length - 20, y + height - 20, { steps: 9 })
+    await app.page.mouse.up()
+    await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.8)
+  }
+  await wind()
   expect(await width.inputValue()).toBe('640')
+
+  await behave(app, { holdsAt: 1 })
+  await ask(app.page, 'A large boat')
+  await app.page.getByText('Generating 1/').waitFor()
+  await button('History').click()
+  await history().getByText('A small boat').click()
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.duration)).toBeGreaterThan(0.9)
+  await wind()
 })
 
 test('a picture that is dropped on the prompt arrives, also where the preset takes no text', async () => {
