@@ -24,6 +24,9 @@ import { useOpenChats } from './chat/openChats.ts'
 export { allBackendServiceNames } from '../../common/lib/backends.ts'
 export type { BackendServiceName }
 
+/** They keep their device until they are started again. */
+const SPEECH_ENGINES: BackendServiceName[] = ['qwen3-tts-backend', 'whisper-backend']
+
 export const useBackendServices = defineStore('backendServices', () => {
   /** At most one entry a service; an entry is replaced whole, and every change installs a new list. */
   const info = shallowRef<ApiServiceInformation[]>([])
@@ -107,11 +110,11 @@ export const useBackendServices = defineStore('backendServices', () => {
   async function switchDevice(serviceName: BackendServiceName, deviceId: string): Promise<void> {
     const isInUse = find(serviceName)?.devices.some(({ id, selected }) => selected && id === deviceId)
     await selectDevice(serviceName, deviceId)
-    // These two move by themselves with the next question or picture. To stop them now would cut off what they are making.
+    // The next question or picture moves them. To stop them now would cut off what they are making.
     const isAgentAtWork = Object.values(laterStores.agentMode?.sessionTurns ?? {}).some(Boolean)
-    const isWriting = serviceName === 'llamacpp-backend' && (useOpenChats().isAnswering() || isAgentAtWork)
-    const isDrawing = serviceName === 'comfyui-backend' && laterStores.artifactRuns?.isAtWork
-    if (isInUse || isWriting || isDrawing || find(serviceName)?.status !== 'running') return
+    const isAtWork = useOpenChats().isAnswering() || isAgentAtWork || laterStores.artifactRuns?.isAtWork
+    const isLeftAlone = isAtWork && !SPEECH_ENGINES.includes(serviceName)
+    if (isInUse || isLeftAlone || find(serviceName)?.status !== 'running') return
     await stopService(serviceName)
     await startService(serviceName)
   }

@@ -56,15 +56,16 @@ test('screen readers hear what the device is for, in the words of the row', () =
 })
 
 test.each([
-  ['a service that runs is started anew', 'running', 'GPU.0', null, ['stopService', 'startService']],
-  ['one at rest stays at rest', 'stopped', 'GPU.0', null, []],
-  ['the device in use unloads nothing', 'running', 'CPU', null, []],
-  ['an answer that is being written goes on', 'running', 'GPU.0', 'chat', []],
-  ['so does an agent', 'running', 'GPU.0', 'agent', []],
-  ['and a film that is being made', 'running', 'GPU.0', 'film', []],
-] as const)('picking a device: %s', async (_, status, device, working, expected) => {
+  ['a service that runs is started anew', 'llamacpp-backend', 'running', 'GPU.0', null, true],
+  ['one at rest stays at rest', 'llamacpp-backend', 'stopped', 'GPU.0', null, false],
+  ['the device in use unloads nothing', 'llamacpp-backend', 'running', 'CPU', null, false],
+  ['an answer that is being written goes on', 'karvex-backend', 'running', 'GPU.0', 'chat', false],
+  ['so does an agent', 'llamacpp-backend', 'running', 'GPU.0', 'agent', false],
+  ['and a film that is being made', 'comfyui-backend', 'running', 'GPU.0', 'film', false],
+  ['a voice moves only with a new start', 'qwen3-tts-backend', 'running', 'GPU.0', 'film', true],
+] as const)('picking a device: %s', async (_, backend, status, device, working, startsAnew) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { host, list } = open(status, {}, devices, working === 'film' ? 'comfyui-backend' : 'llamacpp-backend')
+  const { host, list } = open(status, {}, devices, backend)
   pretend(useOpenChats(), { isAnswering: () => working === 'chat' })
   standIn({
     agentMode: { sessionTurns: working === 'agent' ? { s: { state: 'running' } } : {} },
@@ -77,6 +78,6 @@ test.each([
   const steps: unknown[] = ['selectDevice', 'stopService', 'startService']
   expect(host.calls.map(([channel]) => channel).filter((channel) => steps.includes(channel))).toEqual([
     'selectDevice',
-    ...expected,
+    ...(startsAnew ? ['stopService', 'startService'] : []),
   ])
 })
