@@ -168,6 +168,20 @@ test('documents that can’t be read are refused with their reasons, and the oth
   ])
 })
 
+test('of a whole folder that can’t be used the first files are named, and the others counted', async () => {
+  const { attachments, host } = await open()
+  const scans = Array.from({ length: 60 }, (_, index) => `${index}.pdf`)
+  await attachments.pick(scans.map((name) => new File(['.'], name.replace('pdf', 'xlsx'))))
+  host.answer({
+    addDocumentToRAGList: ({ filename }) => Promise.reject(new Error(`“${filename}” ${documentProblems.empty}`)),
+  })
+  await addDocuments(scans.map((name) => `/home/user/${name}`))
+  expect([errors[0], errors.at(-1)?.split('\n').slice(-2)]).toEqual([
+    `Left out: 0.xlsx, 1.xlsx, 2.xlsx, 3.xlsx, 4.xlsx, 5.xlsx, 6.xlsx, 7.xlsx, and 52 more. ${SUPPORTED}`,
+    ['“7.pdf” holds no text.', 'and 52 more'],
+  ])
+})
+
 test('a document that is mostly scanned is added, and what can’t be searched is told', async () => {
   const { host } = await open()
   const page = { pageContent: 'Cover', metadata: { source: '/a', pdf: { totalPages: 21 }, loc: { pageNumber: 1 } } }

@@ -14,6 +14,8 @@ import { toast } from '../toast.ts'
 import { documentType, fileNameOf } from './fileKinds.ts'
 
 const NEXT_READER_MS = 1200
+/** A message about a whole folder would cover the chat for minutes. */
+const MOST_TOLD = 8
 
 /**
  * One after another; one that can't be read doesn't keep the others out. They are for the conversation on screen now.
@@ -28,7 +30,7 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
     const filename = fileNameOf(filepath)
     if (!type) {
       complaints.add(noDocuments('RAG_UPLOAD_TYPE_ERROR', [filename]))
-      toast.error([...complaints].join('\n'))
+      toast.error(firstOf([...complaints]).join('\n'))
       continue
     }
     try {
@@ -39,7 +41,7 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
       const notice = whatIsMissing(document)
       if (notice) {
         complaints.add(notice)
-        toast.warning([...complaints].join('\n'))
+        toast.warning(firstOf([...complaints]).join('\n'))
       }
     } catch (error) {
       const message = extractMessage(error)
@@ -47,12 +49,17 @@ export async function addDocuments(paths: readonly string[]): Promise<void> {
       useErrors().report(error, {
         category: 'inference',
         code: 'inference/rag-add-failed',
-        userMessage: [...complaints].join('\n'),
+        userMessage: firstOf([...complaints]).join('\n'),
       })
       // One that took the reader's memory must not take the others along.
       if (message.includes(RETRIEVAL_IS_DOWN)) await new Promise((resolve) => setTimeout(resolve, NEXT_READER_MS))
     }
   }
+}
+
+function firstOf(told: readonly string[]): readonly string[] {
+  const more = told.length - MOST_TOLD
+  return more > 0 ? [...told.slice(0, MOST_TOLD), t('CLOSE_MORE', { count: more })] : told
 }
 
 /** Behind a typed cover many a PDF document is a scan. */
@@ -85,7 +92,7 @@ export async function addDropped(files: readonly File[]): Promise<void> {
 
 /** Says also what would do. */
 export function noDocuments(text: 'RAG_UPLOAD_TYPE_ERROR' | 'RAG_UPLOAD_NONE_ADDED', names: string[]): string {
-  return t(text, { names: names.join(', '), types: validFileExtensions.join(', ').toUpperCase() })
+  return t(text, { names: firstOf(names).join(', '), types: validFileExtensions.join(', ').toUpperCase() })
 }
 
 export function filePaths(files: readonly File[]): Promise<string[]> {
