@@ -66,6 +66,9 @@ export type InFlightWorkState =
 /** `starting`: the models are still being verified, before the first Step exists. */
 type TaskRunWorkState = StepState | { status: 'starting' }
 
+/** Without a language model: a file is written down, or a text spoken. */
+export type SpeechTurn = 'file-transcription' | 'spoken-text'
+
 export type InFlightWorkItem =
   | { kind: 'agent-turn'; name?: string; state: InFlightWorkState }
   | { kind: 'chat-turn'; name?: string; state: InFlightWorkState }
@@ -75,6 +78,7 @@ export type InFlightWorkItem =
   | { kind: 'prompt-run'; sessionId: string; name?: string; state: StepState }
   /** Somebody speaks to the microphone. */
   | { kind: 'recording'; state: { status: 'running' } }
+  | { kind: SpeechTurn; state: { status: 'running' } }
   | { kind: 'installation'; service: BackendServiceName; state: { status: 'installing' } }
 
 /* The close question. */

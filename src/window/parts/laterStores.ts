@@ -15,7 +15,7 @@ import type {
 import type { ConversationThreadMeta } from '../../common/types/chat.ts'
 import type { ChannelKind, NotificationRoute } from '../../common/types/homeAgent.ts'
 import type { ArtifactProgress } from '../../common/types/kernel.ts'
-import type { AgentTurnState, ArtifactPhase, PauseReason } from '../../common/types/lifecycle.ts'
+import type { AgentTurnState, ArtifactPhase, PauseReason, SpeechTurn } from '../../common/types/lifecycle.ts'
 import type {
   ComfyDynamicInputWithCurrent,
   DownloadModelParam,
@@ -146,6 +146,8 @@ export interface LaterStores {
     /** Somebody speaks to the microphone, or listens to an answer. */
     isTalking: boolean
     isRecording: boolean
+    /** Those that run now. */
+    turns: readonly SpeechTurn[]
     /** Something here is quick enough to read answers aloud. */
     speakRepliesAvailable: boolean
     transcriptionAvailable: boolean

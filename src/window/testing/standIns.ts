@@ -207,6 +207,7 @@ export function quietStores(): LaterStores {
       synthesizeToolAvailable: false,
       isTalking: false,
       isRecording: false,
+      turns: [],
       speakRepliesAvailable: false,
       transcriptionAvailable: false,
       conversationLabelForTtsFile: (key) => `chat_${key.slice(-8)}`,

@@ -1,7 +1,7 @@
 /**
  * The work that the user started and that a quit would lose, one item per turn or run. The main process knows most of it
  * and collects it on demand. The window reports what only it knows: Prompt Runs, Task Runs before their marker is on disk,
- * and recordings.
+ * recordings, and turns that speak or listen without a language model.
  */
 import { taskRunWorkItem } from '../../../common/lib/taskRunWorkItem.ts'
 import type { AgentTask } from '../../../common/types/agent.ts'
@@ -10,6 +10,8 @@ import type { BackendServiceName } from '../../../common/types/services.ts'
 import type { OpenArtifactRun } from '../orchestrator/artifactRuns.ts'
 import type { Orchestrator } from '../orchestrator/orchestrator.ts'
 import type { OpenTextRequest } from '../orchestrator/textRequests.ts'
+
+const OF_SPEECH = new Set<InFlightWorkItem['kind']>(['recording', 'file-transcription', 'spoken-text'])
 
 /** A chat turn as the close question names it. */
 export interface OpenChatTurn {
@@ -109,7 +111,7 @@ export function collectInFlightWork(sources: InFlightWorkSources): InFlightWorkI
       service,
       state: { status: 'installing' as const },
     })),
-    ...rendererWork.filter(({ kind }) => kind === 'recording'),
+    ...rendererWork.filter(({ kind }) => OF_SPEECH.has(kind)),
   ]
 }
 

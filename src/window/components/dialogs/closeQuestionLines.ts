@@ -21,6 +21,10 @@ function workLabel(item: InFlightWorkItem): string {
       return t('CLOSE_ITEM_HOME_AGENT')
     case 'recording':
       return t('SPEECH_RECORDING')
+    case 'file-transcription':
+      return t('SETTINGS_TOOLS_STT')
+    case 'spoken-text':
+      return t('SETTINGS_TOOLS_TTS')
     case 'installation':
       return mapServiceNameToDisplayName(item.service)
     case 'media-run':

@@ -147,6 +147,8 @@ test.for<[InFlightWorkItem, string]>([
   [{ kind: 'home-agent-turn', state: { status: 'running' } }, 'Home Agent: running'],
   [{ kind: 'media-run', mode: 'video', state: { status: 'queued', count: 3 } }, 'Video generation: 3 queued'],
   [{ kind: 'recording', state: { status: 'running' } }, 'Recording: running'],
+  [{ kind: 'file-transcription', state: { status: 'running' } }, 'Speech To Text: running'],
+  [{ kind: 'spoken-text', state: { status: 'running' } }, 'Text To Speech: running'],
   [{ kind: 'installation', service: 'comfyui-backend', state: { status: 'installing' } }, 'ComfyUI: Installing'],
 ])('a line says what runs and how it stands: %#', ([item, line]) => {
   expect(closeQuestionLines({ items: [item], more: 0 })).toEqual([line])

@@ -71,6 +71,7 @@ export const useAgentTasks = defineStore('agentTasks', () => {
       }
     }),
     ...(laterStores.speech?.isRecording ? [{ kind: 'recording' as const, state: { status: 'running' as const } }] : []),
+    ...(laterStores.speech?.turns ?? []).map((kind) => ({ kind, state: { status: 'running' as const } })),
   ])
   watch(inFlightWork, (work) => hostApi.reportInFlightWork(work), { immediate: true })
 

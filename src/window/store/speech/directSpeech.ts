@@ -34,9 +34,9 @@ export async function answerAloud(chat: OpenChat, signal: AbortSignal, text: str
   })
   let answer: { output: SpeechToolOutput; model: string }
   try {
-    answer = await abortable(
-      speakIntoFile(key, thread.messages, text, signal, (patch) => activities.update(activity, patch)),
-      signal,
+    const tell = (patch: ActivityPatch) => activities.update(activity, patch)
+    answer = await useSpeechIO().followTurn('spoken-text', () =>
+      abortable(speakIntoFile(key, thread.messages, text, signal, tell), signal),
     )
   } catch (failure) {
     if (signal.aborted || isCancellation(failure)) return false
@@ -134,7 +134,9 @@ export async function transcribeDirect(
   try {
     await activities.track({ ...activity, scope: { kind: 'chat', conversationKey } }, async () => {
       await speech.readyTranscriptionForInput()
-      const text = await underWay.writeDown(audio)
+      const writeDown = () => underWay.writeDown(audio)
+      // A recording is kept, and written down after the next start.
+      const text = await (forget ? writeDown() : speech.followTurn('file-transcription', writeDown))
       // The user has cancelled it. A file he still has.
       if (text === undefined) return forget && keepForRetry()
       if (await appendTranscriptTurn(conversationKey, text, label)) forget?.()

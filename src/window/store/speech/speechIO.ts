@@ -3,11 +3,12 @@
  * What is called "unattended" asks the user nothing and gives nothing when something is missing.
  */
 import { defineStore } from 'pinia'
-import { computed, ref } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { createAppError } from '../../../common/lib/appErrors.ts'
 import { SPEECHT5_MODEL_NAME } from '../../../common/lib/speech/speechModels.ts'
 import { markdownToSpeechText } from '../../../common/lib/speech/speechText.ts'
 import type { ChatAskPhase, SpeechClipPayload, SpeechVoiceSelection } from '../../../common/types/asks.ts'
+import type { SpeechTurn } from '../../../common/types/lifecycle.ts'
 import type { DownloadModelParam } from '../../../common/types/media.ts'
 import { demandSuccess } from '../../lib/answers.ts'
 import { explain } from '../../lib/codedTexts.ts'
@@ -195,6 +196,21 @@ export const useSpeechIO = defineStore('speechIO', () => {
     ).filePath
   }
 
+  // ---- turns without a language model
+
+  const underWay = shallowRef<{ turn: SpeechTurn }[]>([])
+
+  /** Only the window knows of it: until it is done, who closes the window is asked first. */
+  async function followTurn<Result>(turn: SpeechTurn, run: () => Promise<Result>): Promise<Result> {
+    const own = { turn }
+    underWay.value = [...underWay.value, own]
+    try {
+      return await run()
+    } finally {
+      underWay.value = underWay.value.filter((other) => other !== own)
+    }
+  }
+
   // ---- reading answers aloud
 
   const isSpeaking = ref(false)
@@ -278,6 +294,9 @@ export const useSpeechIO = defineStore('speechIO', () => {
     speechToolModels,
     saveSpeechClip,
     conversationLabelForTtsFile,
+
+    turns: computed(() => underWay.value.map(({ turn }) => turn)),
+    followTurn,
 
     speakRepliesAvailable: computed(() => speaking.available),
     isSpeaking,
