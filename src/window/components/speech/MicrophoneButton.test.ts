@@ -124,6 +124,14 @@ test('a station that takes only sample prompts takes no recordings either', asyn
   expect([inertWith(false), inertWith(true)]).toEqual([false, true])
 })
 
+test('while a chat’s answer is written, the recording surface waits for it, and transcribes nothing', async () => {
+  await openChatWindow()
+  pretend(useSpeechIO(), { transcriptionAvailable: true })
+  const options = { props: { busy: true, disabled: false }, global: { plugins: [getActivePinia()!] } }
+  const button = mount(RecordingSurface, options).get('button')
+  expect([button.text(), button.attributes('aria-busy')]).toEqual(['Record', 'true'])
+})
+
 test('who turns to speaking by the keyboard has it at the record button, unless he is elsewhere by then', async () => {
   await openChatWindow()
   pretend(useSpeechIO(), { transcriptionAvailable: true })
