@@ -95,6 +95,18 @@ test('what fits best is handed over, also beside papers that answer everything e
   expect(textsOf(found).join()).toContain('tax on boats')
 })
 
+test('of many files that are alike, the one with the number that was asked for is handed over', async () => {
+  const backendBaseUrl = await listen(async (request, response) => {
+    const { input } = (await json(request)) as { input: string[] }
+    const distance = (text: string) => Number(/^File (\d+)/.exec(text)?.[1] ?? 0) / 100
+    response.end(JSON.stringify({ data: input.map((text, index) => ({ index, embedding: [1, distance(text)] })) }))
+  })
+  const files = Array.from({ length: 60 }, (_, number) => document(`${number}`, `File ${number} is in order`))
+  const prompt = 'Is file 59 in order?'
+  const found = await createSearch(temporaryFolder())(inquiry(files, { prompt, backendBaseUrl }))
+  expect(textsOf(found)).toContain('File 59 is in order')
+})
+
 test('a question about a whole document gets its beginning', async () => {
   const book = document('book', 'Rules of the house', ...filler, 'cold blue winter ice', ...filler)
   const passages = textsOf(await createSearch(temporaryFolder())(inquiry([book])))

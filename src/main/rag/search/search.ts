@@ -3,7 +3,7 @@
  * different models, and of words, don't compare; so only the places count that a chunk takes in each order.
  */
 import { deriveGroupContent, type DocumentChunk, type EmbedInquiry } from '../../../common/types/rag.ts'
-import { findBestChunks } from './bestChunks.ts'
+import { findBestChunks, type ScoredChunk } from './bestChunks.ts'
 import { createChunkEmbedder } from './chunkVectors.ts'
 import { embed } from './embeddings.ts'
 import { findGroup } from './groups.ts'
@@ -53,17 +53,21 @@ export function createSearch(
     const orders = questions.flatMap(({ text, weight }, index) => {
       const words = scoreWords(text, documents.map(wordsOf))
       return [
-        { weight, best: alike[index]! },
-        { weight, best: words.map((scores) => bestOf(scores, ORDERED)) },
+        { weight, hits: inOrder(alike[index]!) },
+        { weight, hits: inOrder(words.map((scores) => bestOf(scores, ORDERED))) },
       ]
     })
-    const hits = mix(orders.map(({ weight, best }) => ({ weight, hits: best.flatMap(toHits) })))
+    const hits = mix(orders)
     if (useGroupRetrieval) return gather(bestOfEach(hits, perDocResults))
     const hasBeginnings = documents.length * PASSAGES_PER_BEGINNING <= maxResults
-    return tell(hits, hasBeginnings ? toBeginnings(hits) : [], maxResults)
+    // Of a hundred files that are alike, only the number in the question tells which one is meant.
+    const bestByWords = orders[1]!.hits.slice(0, 1)
+    const beginnings = hasBeginnings ? toBeginnings(hits) : []
+    return tell([...hits.slice(0, 1), ...bestByWords, ...beginnings, ...hits.slice(1)], maxResults)
 
-    function toHits(found: { chunk: number; score: number }[], place: number): Hit[] {
-      return found.map((match) => ({ ...documents[place]!, ...match, place }))
+    function inOrder(found: ScoredChunk[][]): Hit[] {
+      const all = found.flatMap((own, place) => own.map((match) => ({ ...documents[place]!, ...match, place })))
+      return all.sort((one, other) => other.score - one.score)
     }
   }
 }
@@ -89,7 +93,6 @@ function wordsOf(known: KnownDocument) {
 function mix(orders: { weight: number; hits: Hit[] }[]): Hit[] {
   const mixed = new Map<string, Hit>()
   for (const { weight, hits } of orders) {
-    hits.sort((one, other) => other.score - one.score)
     for (const [rank, hit] of hits.entries()) {
       const key = `${hit.place} ${hit.chunk}`
       const score = (mixed.get(key)?.score ?? 0) + weight / (RANK_OFFSET + rank)
@@ -104,10 +107,10 @@ function toBeginnings(hits: Hit[]): Hit[] {
 }
 
 /** The best hits with their neighbours, each chunk once. */
-function tell(hits: Hit[], beginnings: Hit[], count: number): DocumentChunk[] {
+function tell(hits: Hit[], count: number): DocumentChunk[] {
   const told = new Set<string>()
   const passages: DocumentChunk[] = []
-  for (const hit of [...hits.slice(0, 1), ...beginnings, ...hits.slice(1)]) {
+  for (const hit of hits) {
     if (passages.length === count) break
     const isNew = (chunk: number) => !told.has(`${hit.place} ${chunk}`)
     if (!isNew(hit.chunk)) continue
