@@ -12,7 +12,7 @@ export const ENGLISH = {
   'answer/none': 'The model ended without an answer. Try again, or ask in other words.',
   'answer/only-thoughts':
     'The model was still thinking when it ran out of tokens. Raise “Max tokens” in the settings, or switch “Thinking” off.',
-  'answer/broken-off': 'The answer broke off: the server ended it before it was complete.',
+  'answer/broken-off': 'The server ended the answer before it was complete.',
   'answer/app-closed': 'Zembrix was closed.',
   'answer/connection-lost': 'The connection to the server was lost before the answer was complete.',
   'answer/server-ended':

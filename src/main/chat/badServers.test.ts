@@ -10,7 +10,7 @@ afterEach(async () => {
   await endpoint.stop()
 })
 
-const ENDED_EARLY = 'The answer broke off: the server ended it before it was complete.'
+const ENDED_EARLY = 'The server ended the answer before it was complete.'
 const hello = chunk({ content: 'Hello' })
 const call = (index: number, name?: string, args?: string) =>
   chunk({
