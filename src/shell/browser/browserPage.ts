@@ -177,7 +177,7 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
   async function read(script: string, timeoutMs?: number, signal?: AbortSignal): Promise<unknown> {
     const latest = performance.now() + FOLLOWED_MS
     for (;;) {
-      const { document } = whereabouts()
+      const { document, isAnswered } = whereabouts()
       const isFinal = () => {
         const now = whereabouts()
         return (now.document === document && !now.isLeaving) || isClosed || performance.now() > latest
@@ -186,8 +186,9 @@ export async function openBrowserPage(options: BrowserPageOptions): Promise<Brow
         const answer = await reacting(evaluateApart(script), timeoutMs)
         if (isFinal()) return answer
       } catch (error) {
-        // While another one is asked for, the page answers nobody.
-        if (isFinal()) throw error
+        // While a server takes its time with the next page, this one answers nobody.
+        const hangs = error instanceof PageHangsError && isAnswered && whereabouts().isAnswered
+        if (hangs || isFinal()) throw error
       }
       do await delay(LOOK_AGAIN_MS, undefined, { signal })
       while (whereabouts().isComing && performance.now() < latest)

@@ -11,6 +11,8 @@ export function followMoves(page: DevToolsSession, frameId: string) {
   let isAwaited = false
   /** The page has said that it will ask for one. */
   let isAnnounced = false
+  /** No server is still to answer: if nothing comes now, a script of the page's own never ends. */
+  let isAnswered = true
   let settled = Promise.withResolvers<void>()
 
   function settle() {
@@ -41,6 +43,12 @@ export function followMoves(page: DevToolsSession, frameId: string) {
     if (type === 'BackForwardCacheRestore') settle()
   })
   page.on('Page.loadEventFired', settle)
+  page.on('Network.requestWillBeSent', (request) => {
+    if (request.type === 'Document' && request.frameId === frameId) isAnswered = false
+  })
+  page.on('Network.responseReceived', (response) => {
+    if (response.type === 'Document' && response.frameId === frameId) isAnswered = true
+  })
 
   return {
     whereabouts: () => ({
@@ -50,6 +58,7 @@ export function followMoves(page: DevToolsSession, frameId: string) {
       isLeaving: isAwaited || isAnnounced,
       /** The next one is on its way, or not all of this one is there. */
       isComing: isLoading || isAnnounced,
+      isAnswered,
     }),
     /** The end of a loading that somebody else may have started, or of one that comes to nothing. */
     nextLoad: () => settled.promise,
