@@ -17,7 +17,10 @@ export const SAMPLER_MODEL = 'checkpoints/owner---repository/model.safetensors'
 export const samplerPreset: ComfyUiPreset = {
   ...dummyImage,
   name: 'Sampler',
-  settings: [{ type: 'number', label: 'Steps', displayed: true, modifiable: true, settingName: 'inferenceSteps' }],
+  settings: [
+    ...dummyImage.settings,
+    { type: 'number', label: 'Steps', displayed: true, modifiable: true, settingName: 'inferenceSteps' },
+  ],
   comfyUiApiWorkflow: {
     1: { class_type: 'CheckpointLoaderSimple', inputs: { ckpt_name: 'owner---repository/model.safetensors' } },
     2: { class_type: 'EmptyLatentImage', inputs: { width: 512, height: 512, batch_size: 1 } },
