@@ -132,6 +132,15 @@ test.each(['serviceIsSetUp', 'detectDevices'])(
   },
 )
 
+test('a service that its user has stopped by then is not started again', async () => {
+  const core = fakeService('ai-backend', 'notYetStarted', {
+    detectDevices: async () => void (core.currentStatus = 'stopped'),
+  })
+  await registryOf(core).startAllSetUpServices()
+  await expect.poll(() => lines).toContain('Not auto-starting ai-backend: stopped by the user')
+  expect(core.start).not.toHaveBeenCalled()
+})
+
 test('stops every service that may own a process, by its status or by its own account', async () => {
   const registry = registryOf(
     fakeService('ai-backend', 'running'),

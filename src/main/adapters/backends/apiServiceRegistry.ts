@@ -132,12 +132,14 @@ export class ApiServiceRegistryImpl {
     )
   }
 
-  #isKeptFromStart({ name, setUpInProgress }: ApiService): boolean {
+  #isKeptFromStart({ name, setUpInProgress, currentStatus }: ApiService): boolean {
     const obstacle = this.#disabledBackends.includes(name)
       ? 'disabled by the user'
       : setUpInProgress
         ? 'an installation is in progress'
-        : undefined
+        : currentStatus === 'stopped'
+          ? 'stopped by the user'
+          : undefined
     if (obstacle) this.#info(`Not auto-starting ${name}: ${obstacle}`)
     return obstacle !== undefined
   }
@@ -153,7 +155,7 @@ export class ApiServiceRegistryImpl {
   async #startAutomatically(service: ApiService): Promise<void> {
     await service.detectDevices()
     await delay(100)
-    // Asking for the devices can take a minute, in which the user switches it off.
+    // Asking for the devices can take a minute, in which the user switches it off or stops it.
     if (this.closing.aborted || this.#isKeptFromStart(service)) return
     this.#info(`Service ${service.name} started with status: ${await service.start()}`)
   }
